@@ -5,19 +5,19 @@ declare global {
   var appDataPath: string | undefined;
 }
 
-/** The folder that the phone gives the app for its data, without a "/" at its end; empty until it is known. */
+/** The phone's folder for the app's data, without a "/" at its end; empty until it is known. */
 export function getAppDataPath(): string {
   return (globalThis.appDataPath || globalThis.LinkNative?.getAPPHomePath() || '').replace(/\/+$/, '');
 }
 
-/** Keeps the native answer; every path of the page is built on this one value. */
+/** Stores the phone's answer. All paths of the page are built from it. */
 export function setAppDataPath(path: string): void {
   globalThis.appDataPath = path.replace(/\/+$/, '');
 }
 
 const RETRY = { base: 1000, cap: 30_000 };
 
-/** Asks the phone for the folder until it tells one: without it no file can be written. */
+/** Asks the phone for the folder until it answers, as no file can be written without it. */
 export async function findAppDataPath(ask: () => Promise<string>): Promise<void> {
   for (let failures = 1; ; failures++) {
     try {

@@ -35,7 +35,7 @@ let sockets: FakeSocket[];
 const loadMainModule = vi.fn(async () => {});
 const reload = vi.fn();
 
-/** Starts a page outside of the app; the first socket is the relay's, the second the executor's. */
+/** Starts a page outside of the app. Its first socket connects to the relay, the second to the executor. */
 function boot(getAPPHomePath = async () => '/data/app/'): [relay: FakeSocket, executor: FakeSocket] {
   bootEntry({
     loadMainModule,

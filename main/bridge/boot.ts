@@ -11,15 +11,15 @@ interface BootOptions {
   loadMainModule: () => Promise<unknown>;
   getAPPHomePath: () => Promise<string>;
   isNative?: boolean;
-  /** The phone that a page outside of the app is linked to. */
+  /** The phone to which a page outside of the app is linked. */
   phoneHost?: string;
   reload?: () => void;
   openSocket?: OpenSocket;
 }
 
 /**
- * Links the page to the phone, then loads the main module. Outside of the app it waits for the phone's
- * relay, and starts the page anew whenever the phone comes back: its old state would pass for live.
+ * Links the page to the phone, then loads the main module. Outside of the app it waits for the phone's relay. When the phone
+ * comes back after a loss, the page is reloaded, as its old state would pass for live.
  */
 export function bootEntry({
   loadMainModule,
@@ -32,7 +32,7 @@ export function bootEntry({
   const client = `pad_${uuid()}`;
   let reopened = false;
 
-  /** A file that is lost on its way once must not leave the page empty. */
+  /** Tries again, as one lost file must not leave the page empty. */
   const loadPage = () =>
     askPatiently(async () => {
       try {

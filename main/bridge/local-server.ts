@@ -1,11 +1,11 @@
-/** The HTTP server that the phone runs for the page: it serves the app's files and takes what is to be written. */
+/** The HTTP server that the phone runs for the page. It delivers the app's files and receives files that the page writes. */
 let port = 12332;
 
 export function getLocalServerPort(): number {
   return port;
 }
 
-/** What is no port changes nothing: without the server no file could be read. */
+/** Ignores an invalid port, as without the server no file could be read. */
 export function setLocalServerPort(value: number): void {
   if (value > 0) port = value;
 }
@@ -14,7 +14,7 @@ export function getLocalServerBase(host = 'localhost'): string {
   return `http://${host}:${port}`;
 }
 
-/** The address under which the local server answers a file; the path stays readable but for what ends it. */
+/** The address of a file on the local server. Only characters that would end the path are encoded. */
 export function readFileUrl(path: string, host?: string): string {
   const filePath = path.replace(/[%#&+]/g, encodeURIComponent);
   return `${getLocalServerBase(host)}/readFile?filePath=${filePath}`;

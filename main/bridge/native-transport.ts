@@ -6,7 +6,7 @@ type Page = Pick<Window, 'parent' | 'top' | 'addEventListener'>;
 export function connectNative(hub: MiddleCenter = middleCenter, page: Page = window): void {
   if (page.parent !== page) {
     page.addEventListener('message', ({ source, data }) => {
-      // Any other window could answer the page's calls in the app's name.
+      // Another window must not be able to answer the page's calls in the app's name.
       if (source !== page && source !== page.parent && source !== page.top) return;
       if (data?.from === 'app' && data.resultData) dispatchNativeMessage(data.resultData, hub);
     });
@@ -15,7 +15,8 @@ export function connectNative(hub: MiddleCenter = middleCenter, page: Page = win
       linkNativeCallBack: (message: string | object) => dispatchNativeMessage(message, hub),
     };
   }
-  // A page that was loaded anew hears the answers to the last one's calls, too. Up to 1e7 any kind of number is exact.
+  // A reloaded page also gets the answers to the old page's calls, so the numbers start at random. Up to 1e7 they are exact
+  // in every numeric type.
   hub.count = Math.floor(Math.random() * 1e7);
   hub.delegate = { request: postToApp };
 }

@@ -1,4 +1,4 @@
-/** What the Android app puts on the page's global object. */
+/** The object that the Android app adds to the page's globals. */
 export interface AndroidBridge {
   postMessage(request: string): void;
   getAPPHomePath(): string;
@@ -17,7 +17,7 @@ interface ScriptMessageHandler {
 
 declare global {
   var LinkNative: AndroidBridge | undefined;
-  /** Of the iOS web view. */
+  /** Added by the iOS web view. */
   var webkit:
     | {
         messageHandlers?: Partial<
@@ -25,19 +25,19 @@ declare global {
         >;
       }
     | undefined;
-  /** What the native side calls in the page. */
+  /** Functions of the page that the native side calls. */
   var openApi: Record<string, (...args: never[]) => unknown> | undefined;
   var appVersion: string | undefined;
 }
 
 export const gLinkGlobal = {
-  /** What a message of the native side is: an answer, or an event. */
+  /** The kinds of messages from the native side: answers and events. */
   LinkReponseType: { common: 0, listener: 1 },
   LinkResponseCode: { success: 0 },
   get gLinkIsAndroid(): boolean {
     return Boolean(globalThis.LinkNative);
   },
-  /** The address prefix under which the page fetches files of the app. */
+  /** The prefix of the addresses at which the page loads files of the app. */
   get gLinkFetchHost(): string {
     return this.gLinkIsAndroid ? '' : 'vyxfetch://vyxfile';
   },

@@ -3,7 +3,7 @@ import { logger } from './logger';
 import { setNativeEnvironment } from './platform';
 
 declare global {
-  /** The host of the phone that a page outside of the app is linked to. */
+  /** The host of the phone to which a page outside of the app is linked. */
   var serverIp: string | undefined;
 }
 
@@ -13,15 +13,15 @@ export const RECONNECT_MS = 5000;
 export type OpenSocket = (address: string) => WebSocket;
 
 interface RelayOptions {
-  /** Names this page to the phone. */
+  /** The name of this page for the phone. */
   client?: string;
   hub?: MiddleCenter;
   openSocket?: OpenSocket;
 }
 
 /**
- * Links the hub to a phone from outside of the app. `address` is a host, or a whole "ws://" address; without
- * one the page stays linked to the app around it.
+ * Links the hub to a phone from outside of the app. `address` is a host or a whole "ws://" address. Without it the page
+ * stays linked to the app around it.
  */
 export function initBridge(
   address?: string,

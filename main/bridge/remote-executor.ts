@@ -13,7 +13,7 @@ type Outcome = { response: string } | { fatal: string };
 
 const logger = createLogger('[remote-executor]');
 
-/** Lets the phone call the page's RPC surface while the page runs outside of the app. */
+/** Lets the phone call the page's endpoints while the page runs outside of the app. */
 export function remoteExecutor(
   host: string,
   port = RELAY_PORT,
@@ -56,7 +56,7 @@ function readCall(data: string): RemoteCall | undefined {
 async function answer(socket: WebSocket, call: RemoteCall): Promise<void> {
   const reply = { type: 'rpcResult', requestId: call.requestId, ...(await run(call)) };
   if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(reply));
-  // Without the reply: some answers hold credentials.
+  // The reply is not logged, as some contain credentials.
   else logger.warn(`requestId=${call.requestId}`, '回包时 ws 已关闭，丢弃');
 }
 

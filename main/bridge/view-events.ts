@@ -1,6 +1,6 @@
 import { nameSet } from '@/common/value-set';
 
-/** Names of the messages between the page, the main window and other web views. */
+/** The names of the messages between this page, the main window and other web views. */
 export const COMMON_VIEW_EVENT = nameSet(
   'FirstMinimize',
   'SetLearning',

@@ -59,8 +59,9 @@ import { LanSweep } from './sweep/lan-sweep';
 import { createProbe } from './sweep/probe';
 import { WifiDeviceScanner } from './sweep/wifi-device-scanner';
 
-// The device layer of the running app: the one instance of each part, in the order in which they need one
-// another. Classes take what they need, so tests make their own. What only calls a later part names it here.
+// The device layer of the running app: the one instance of each part, created in the order in which the parts need each
+// other. Parts that are created later are only used inside functions here. The classes take their dependencies as arguments,
+// so tests can make their own instances.
 
 declare global {
   interface DeviceSingletons {
@@ -75,7 +76,7 @@ const PING_TIMEOUT = 1500;
 const MACHINE_INFO_TIMEOUT = 2000;
 const DETECTION_TIMEOUT = 10_000;
 const FOLLOW_JOBS_AFTER = 1000;
-/** So long at most the cloud carries the last orders of a user who has signed out. */
+/** After signing out, the cloud connection stays open at most this long for the user's last orders to his machines. */
 const LAST_ORDERS_MS = 5000;
 /** "true" keeps the app on the cloud channel, for development. */
 const MQTT_ONLY_KEY = 'debugMqttOnly';
@@ -96,7 +97,8 @@ const connectSign = new ConnectSignClient(cloud, () => secureStorage);
 
 const auth = new TokenAuth({
   async getUserId() {
-    // Who hears here that the login has ended must not sign out: that would leave a machine that burns.
+    // `confirmUser` finds out whether the login has expired, but must not sign the user out here: he might have to stop a
+    // running machine.
     const user = userManager.getUserInfo() ?? (await userManager.confirmUser());
     return user?.uuid;
   },
@@ -108,13 +110,13 @@ const auth = new TokenAuth({
   async isStillAt(deviceId, address) {
     const answer = connectionManager.getMqttConnection(deviceId)?.getInfo();
     const isListed = await onlineDeviceManager.isStillAt(deviceId, address);
-    // The cloud lists the last address of a machine that has not got its new one yet.
+    // If the machine doesn't answer there, this is unknown: the cloud may still list its last address.
     return isListed && !(await answer) ? undefined : isListed;
   },
   readSerialNumber: (address) => lanSweep.readSerialNumber(address),
 });
 
-// The account's line to the cloud
+// The account's connection to the cloud
 
 export const mqttClient: AccountMqttClient = new AccountMqttClient({
   isSignedIn: async () => (await ModuleBridge.requireUToken()) !== '',
@@ -140,7 +142,7 @@ export const mqttClient: AccountMqttClient = new AccountMqttClient({
   },
 });
 
-// The machines that there are
+// The known machines
 
 export const onlineDeviceManager: OnlineDeviceManager = new OnlineDeviceManager({
   requestBindDevices,
@@ -174,9 +176,9 @@ const lanSweep = new LanSweep({
 });
 const scanner = new WifiDeviceScanner(lanSweep, () => ExtManager.extConfigList);
 
-// Their connections
+// The connections to the machines
 
-/** Asks machines of the old protocol without a connection. */
+/** Asks machines of the old protocol over HTTP, without a connection. */
 const oldDeviceHttp = new OldDeviceHttp(defaultHttpClient);
 
 export const connectionManager: ConnectionManager = new ConnectionManager({
@@ -188,7 +190,7 @@ export const connectionManager: ConnectionManager = new ConnectionManager({
         channels,
         account: mqttClient,
         async isReachable(address) {
-          // One lost packet must not fail a tap.
+          // Asked twice, so that one lost packet doesn't make the user's tap fail.
           const isAnswering = (await isThere(address)) || (await isThere(address));
           return isAnswering && !(await auth.isKnownStranger(address, deviceItem.sn));
         },
@@ -209,7 +211,7 @@ export const connectionManager: ConnectionManager = new ConnectionManager({
   usbLink: onlineDeviceManager,
 });
 
-// Their extensions, and the current one
+// The machines' extensions, and the current one
 
 interface MessageReceiver {
   distributeExtensionMessage(message: ExtMessage): void;
@@ -219,7 +221,7 @@ export const ExtManager: ExtensionManager = new ExtensionManager({
   readExtConfigs,
   importExtension,
   async createContexts() {
-    // A phone that doesn't tell its version must not cost the user the machine.
+    // If the phone doesn't tell its version, the extension must still load.
     const asked = QoApi.app.getAppVersion().catch(() => '');
     const [version, appType] = await Promise.all([asked, getHostType()]);
     return {
@@ -269,9 +271,12 @@ Object.assign(globalThis, { mqttClient, ExtManager });
 globalThis.QO ??= {} as DeviceSingletons;
 Object.assign(QO, { onlineDeviceManager, deviceManager });
 
-/** Goes online, and follows who is signed in from now on. To be called once, after the first page is up. */
+/**
+ * Connects the account to the cloud, and again whenever the user changes. To be called once, after the first page has
+ * loaded.
+ */
 export async function startAccount(): Promise<void> {
-  /** The line is still that of a user who has signed out. */
+  /** Pending while the cloud connection still belongs to a user who has signed out. */
   let parting: Promise<unknown> | undefined;
   const changeUser = () => {
     parting = undefined;
@@ -280,7 +285,7 @@ export async function startAccount(): Promise<void> {
   };
   const follow = (previous: string | undefined) => {
     if (!previous) return mqttClient.connectNow();
-    // The last user's machines would obey whoever holds the phone now.
+    // The next user of the phone must not be able to control the last user's machines.
     deviceManager.leaveAccount();
     const models = machineModels.map(({ extId }) => extId);
     removePrepared(QoApi.fileHelper, { appDataPath: QoApi.appDataPath, models }).catch((error) =>
@@ -296,16 +301,16 @@ export async function startAccount(): Promise<void> {
   };
   watch(userManager.userId, (_, previous) => void follow(previous), { flush: 'sync' });
   const followToken = (token?: string, previous?: string) => {
-    // The next user doesn't wait for the last one.
+    // The next user doesn't wait until the last one's orders are delivered.
     if (parting) void changeUser();
-    // Who signs out has his id still: it goes next, and his last orders with it.
+    // When a user signs out, his token is removed before his id. His machines' last orders still need it.
     keepLastToken(token || !userManager.userId.value ? '' : previous);
   };
   watch(userManager.uToken, followToken, { flush: 'sync' });
   await mqttClient.startConnect();
 }
 
-// New machines
+// Setting up new machines
 
 export const boundDeviceNotices = new BoundDeviceNotices();
 
@@ -335,16 +340,16 @@ const provisioning: ProvisioningServices = {
   translate: (key) => localization.text(key),
 };
 
-// Two classes, since a page keeps one view model of each.
+// Two classes, as a page keeps one view model instance for each class.
 
-/** Drives the set-up for the popup of the page. */
+/** The view model of the set-up in the page's popup. */
 export class PopupConfigWifiViewModel extends BleConfigWifiViewModel {
   constructor() {
     super(provisioning, false);
   }
 }
 
-/** Drives the set-up for the native screens. */
+/** The view model of the set-up on the native screens. */
 export class NativeConfigWifiViewModel extends BleConfigWifiViewModel {
   constructor() {
     super(provisioning, true);

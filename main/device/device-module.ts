@@ -5,7 +5,7 @@ import { devicePages, installDevicePages } from './pages/device-pages';
 
 const logger = createLogger('[DeviceModule]');
 
-/** The device pages; the device layer itself starts once the first page shows. */
+/** The routes of the device pages. The device layer itself starts only after the first page has loaded. */
 export const DeviceModule: AppModule = {
   name: 'DeviceModule',
   routes: [

@@ -6,7 +6,7 @@ import { deviceManager, ExtManager } from './app';
 import { deviceAssetsByModel } from './assets/device-assets';
 import { showDeviceSelector, showFeedbackModel } from './pages/device-popups';
 
-/** The current device for pages, found under this id by those that don't import the device layer. */
+/** The current device for pages that don't import the device layer. They find the store by this id. */
 export const useExtCenterStore = defineStore('deviceService', () => {
   const { ext, extId, currentInstanceId, connected, hasConnected, deviceData, isFraming, isProcessing } =
     deviceManager;

@@ -5,7 +5,7 @@ import registry from '@/exts/index';
 /** Every machine model, in the order of the registry. */
 export const machineModels: readonly MachineModel[] = registry;
 
-/** All names under which the cloud, a firmware, Bluetooth or a project may know the model. */
+/** All names by which the cloud, a firmware, Bluetooth or a project may call the model. */
 export function namesOf({ extId, alias = [], otherNames = [] }: MachineModel): string[] {
   return [...new Set([extId, ...alias, ...otherNames])];
 }
@@ -15,7 +15,7 @@ for (const model of machineModels) {
   for (const name of namesOf(model)) if (!modelByName.has(name)) modelByName.set(name, model);
 }
 
-/** The model that bears any of its names. */
+/** The model with the given name, whichever of its names that is. */
 export function modelOf(name = ''): MachineModel | undefined {
   return modelByName.get(canonicalExtId(name)) ?? modelByName.get(name);
 }

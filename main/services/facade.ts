@@ -91,7 +91,7 @@ function uploadGcode(url: string, path: string, options: UploadGcodeOptions = {}
   );
 }
 
-/** The page's one way to the phone. */
+/** All services of the phone that the page can use. */
 export const QoApi = {
   ...clients,
 
@@ -100,7 +100,7 @@ export const QoApi = {
   },
   version: globalThis.appVersion || globalThis.LinkNative?.getAppVersion() || '',
 
-  /** Takes the messages for the main window, once somebody has set it. */
+  /** Receives the messages for the main window, once it is set. */
   postMessageToMainHook: null as PostMessageToMain | null,
   setPostMessageToMainHook,
   postMessageToMain,

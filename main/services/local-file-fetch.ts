@@ -12,7 +12,7 @@ const HEADERS = {
 };
 
 /**
- * Outside of the app nothing serves the app's own file addresses, and "localhost" is not the phone: sends
+ * For pages outside of the app, where nothing serves the app's file addresses and "localhost" is not the phone. Redirects
  * both to the phone's local server.
  */
 export function patchFetchToPhone(phoneHost: string): void {
@@ -22,7 +22,7 @@ export function patchFetchToPhone(phoneHost: string): void {
     const address = String(input);
     const prefix = FILE_PREFIXES.find((start) => address.startsWith(start));
     if (prefix) {
-      // As the app does: what follows a "?" or "#" is no part of the path.
+      // Like the app, this ignores everything after a "?" or "#".
       const [path = ''] = address.slice(prefix.length).split(/[?#]/);
       return original(readFileUrl(decodeURIComponent(path), phoneHost), {
         method: 'POST',

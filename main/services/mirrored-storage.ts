@@ -1,14 +1,15 @@
 type StorageHost = { localStorage: Storage; prompt(text: string, value?: string): string | null };
 
 /**
- * Replaces the page's key-value storage by one that tells the app every change, and asks the app for what
- * is missing: iOS may drop the web view's own storage at any time. The page stands still while it asks.
+ * Replaces the page's key-value storage. Every change is also sent to the app, and missing values are read from it, because
+ * iOS may delete the web view's own storage at any time. The page is blocked while it asks the app.
  */
 export function hookLocalStorage(page: StorageHost = globalThis): void {
   const local = page.localStorage;
   const mirrored = {
     setItem(key: string, value: string): void {
-      // Where a full web view refuses the new one, the next start must ask the app, and not find the old one.
+      // Removed first: if the web view's storage is full and refuses the new value, the next start must ask the app and not
+      // find the old value.
       local.removeItem(key);
       local.setItem(key, value);
       page.prompt(`app_setItem_${key}`, value);

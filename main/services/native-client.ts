@@ -6,26 +6,26 @@ import { gLinkGlobal } from '../bridge/platform';
 type Operation = (...args: any[]) => unknown;
 
 interface NativeCallOptions<F extends Operation> {
-  /** The native method, where it is not named like the operation. */
+  /** The native method, if its name differs from that of the operation. */
   method?: string;
-  /** What is sent; without it the arguments as a list. */
+  /** Creates the parameters; by default the list of the arguments. */
   params?: (...args: Parameters<F>) => unknown;
-  /** Fails for an answer that tells of a failure. */
+  /** Throws if the answer reports a failure. */
   check?: (answer: unknown) => void;
-  /** Gives the answer in place of a failure, where callers expect none. */
+  /** Returns a result in place of the error, for callers that expect none. */
   onFailure?: (error: unknown) => ReturnType<F>;
-  /** Outside of Android nothing is sent and this is the answer. */
+  /** The result on other systems than Android, where nothing is sent. */
   offAndroid?: ReturnType<F>;
 }
 
-/** One operation of a native service: how the page's call becomes a request. */
+/** One operation of a native service, and how a call of the page becomes a request. */
 export interface NativeCall<F extends Operation = Operation> extends NativeCallOptions<F> {
   timeout: number | undefined;
 }
 
 /**
- * A row in the table of a native service. `F` is the operation as callers see it, with the plain result;
- * `timeout` is in milliseconds, and without one the call waits until the native side answers.
+ * One row in the table of a native service. `F` is the operation for the callers, with the plain result. `timeout` is in
+ * milliseconds; without it the call waits until the native side answers.
  */
 export function call<F extends Operation = () => unknown>(
   timeout?: number,
@@ -40,12 +40,12 @@ type Operations<T> = {
     : never;
 };
 
-/** What happens to events of the service, unless the client overrides `processEvent`. */
+/** How events of the service are handled, unless the client overrides `processEvent`. */
 type EventPolicy = 'refuse' | 'ignore' | 'log';
 
 /**
- * Builds the client class of one native service from the table of its calls. Operations that do more than
- * one plain request are methods of a subclass.
+ * Creates the client class of a native service from the table of its calls. Operations that need more than one plain request
+ * are methods of a subclass.
  */
 export function nativeClient<T extends object>(
   serviceName: string,

@@ -1,6 +1,6 @@
 /**
- * What the web view refuses to store, or its whole storage where that is switched off, lasts as long as the page.
- * The entry imports this before anything else: modules read the storage while they load.
+ * If the web view refuses to store a value, or storage is switched off, the value is kept until the page is closed. This
+ * must be imported first, because other modules read the storage while they load.
  */
 const { getItem, setItem, removeItem, clear } = Storage.prototype;
 const refused = new WeakMap<Storage, Map<string, string>>();
@@ -19,7 +19,10 @@ function attempt<T>(operation: () => T): T | undefined {
   }
 }
 
-/** For what somebody else keeps anew: the next start must not find its older value here. */
+/**
+ * For values that are also stored elsewhere: if the new value was refused here, the old one must go, or the next start would
+ * use it.
+ */
 export function dropOlderOfRefused(storage: object, key: string): void {
   if (refused.get(storage as Storage)?.has(key)) attempt(() => removeItem.call(storage, key));
 }

@@ -3,7 +3,7 @@ import { fileHelper } from './file-helper';
 
 interface CheckOptions {
   resId?: string;
-  /** Where the package goes. */
+  /** The target folder of the package. */
   dest: string;
   silent?: boolean;
 }
@@ -14,14 +14,14 @@ interface CheckResult {
 }
 
 interface DownloadOptions {
-  /** Gives every download a file of its own in the folder `dest`. */
+  /** Saves each download in its own file in the folder `dest`. */
   useTimestamp?: boolean;
   onProgress?: (progress: number) => void;
 }
 
 const logger = createLogger('[Updater]');
 
-/** Fetches one downloadable package. Whoever owns it looks for updates and sets `checkResult`. */
+/** Downloads one package. Its owner checks for updates and sets `checkResult`. */
 export class ResourceUpdater {
   readonly checkOption: CheckOptions;
   checkResult: CheckResult | null = null;

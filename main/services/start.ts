@@ -1,6 +1,6 @@
 /**
- * Completes the link to the phone. The main module imports this before anything else: the modules after it
- * read the key-value storage and fetch files while they load.
+ * Sets up the connection to the phone. The main module must import this first, because other modules read the storage and
+ * fetch files while they load.
  */
 import { findAppDataPath, getAppDataPath, setAppDataPath } from '../bridge/app-home';
 import { setLocalServerPort } from '../bridge/local-server';
@@ -10,7 +10,7 @@ import { QoApi as facade } from './facade';
 import { patchFetchToPhone } from './local-file-fetch';
 
 declare global {
-  /** Extensions, built apart from the host, find the facade here. */
+  /** Extensions are built separately from the host, and find the services here. */
   var QoApi: typeof facade;
   var zqm: typeof facade.wasmKit;
 }

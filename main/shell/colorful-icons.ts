@@ -24,7 +24,7 @@ const CORNERS =
   '<path d="M3 8V3h5M16 3h5v5M21 16v5h-5M8 21H3v-5" fill="none" stroke="#000" stroke-width="2"/>';
 const HUES = ['red', 'yellow', 'lime', 'cyan', 'blue', 'violet', 'magenta', 'red'];
 
-/** Icons of more than one colour, to be used by their ids. */
+/** Icons with more than one colour. They are used by their ids. */
 const colorfulIconSprite = `<svg xmlns="http://www.w3.org/2000/svg" width="0" height="0"><defs>
 ${gradient('ai-shade', ['#4D25FF', '#8923FE'])}
 ${gradient('hue-shade', HUES)}
@@ -47,7 +47,7 @@ function inject(): void {
   if (isInjected) return;
   isInjected = true;
   const holder = document.createElement('div');
-  // Not "display: none": gradients of a sprite that is not rendered do not paint.
+  // Not "display: none", as the gradients would not be drawn then.
   holder.style.cssText = 'position: absolute; width: 0; height: 0; overflow: hidden';
   holder.setAttribute('aria-hidden', 'true');
   holder.innerHTML = colorfulIconSprite;

@@ -6,21 +6,21 @@ import type {
 import type { localization } from './localization/localization';
 
 declare global {
-  /** The device layer's singletons; each of its modules adds its own. */
+  /** The singletons of the device layer. Each of its modules adds its own here. */
   interface DeviceSingletons {}
 
   var QO: DeviceSingletons;
   var _localization: typeof localization;
-  /** What the native side calls directly. */
+  /** The services that the native side calls directly. */
   var KWS: {
     kwsConfigWifi: ConfigWifiService;
     kwsExtService: ExtService;
     kwsProcessingService: ProcessingService;
   };
-  /** Takes the login over on Android. */
+  /** Receives the login on Android. */
   var updateToken: { postMessage(message: string): void } | undefined;
-  /** Hides the device selector while it is open. */
+  /** Closes the device selector; only set while it is open. */
   var _closeSelectDevice: (() => void) | undefined;
-  /** Belongs to the screens that minimise running jobs. */
+  /** Set by the screens that minimise running jobs. */
   var minimizedTaskManager: { clearAllMinimizedStatus(): unknown } | undefined;
 }

@@ -1,6 +1,6 @@
 import { nameSet, type ValueOf } from '@/common/value-set';
 
-/** Canvas events of an extension. */
+/** The canvas events that an extension can send. */
 export const CanvasSyncEvent = nameSet(
   'UPDATE_PROCESSING_AREA',
   'UPDATE_CANVAS_INIT_STATUS',
@@ -13,7 +13,7 @@ export const CanvasSyncEvent = nameSet(
 );
 export type CanvasSyncEvent = ValueOf<typeof CanvasSyncEvent>;
 
-/** The device codes by which the host keys its tables; they are not always extension ids. */
+/** The device codes that the host uses as keys. They are not always extension ids. */
 export const HostDeviceModel = {
   ...nameSet('Calder', 'CalderPro'),
   CalderPro2: 'CalderPro 2.0',

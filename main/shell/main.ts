@@ -1,4 +1,4 @@
-// The order of the first imports is the order in which the page is set up: each may rely on those before.
+// The first imports set up the page, and their order matters: each may need those before it.
 import './analytics/bindings';
 import '../services/start';
 import './app/publish';
@@ -42,13 +42,13 @@ async function start(): Promise<void> {
 
   const app = createApp(App);
   app.use(createPinia());
-  // The modules bring theirs.
+  // The modules add their own routes.
   const router = createRouter({ history: createWebHashHistory(), routes: [], scrollBehavior });
   appManager.router = router;
   vyxApp.setModal(new ModalService());
   await modules.integrateToMainApp(app, router);
   const shown = firstPage(router);
-  // The page stack's guard must see the first navigation, which installing the router starts.
+  // The page stack comes first: installing the router starts the first navigation, which the stack's guard must see.
   app.use(PageStackPlugin, { router }).use(router).use(kit).use(i18n).use(Lazyload);
   app.mount('#app');
 
@@ -58,7 +58,7 @@ async function start(): Promise<void> {
   await modules.appShown();
   await mountCallSurface();
   void loadRest();
-  // From now on the native side calls the page.
+  // Tells the native side that it can call the page now.
   QoApi.kwsAppConfigService.serviceDidSetup().catch((error) => logger.warn('serviceDidSetup', error));
 }
 

@@ -26,7 +26,7 @@ declare global {
 
 const logger = createTaggedLogger('[BridgeRpc]');
 
-/** The endpoint families; of two endpoints with one url the first stands and the second stops the start. */
+/** The groups of endpoints. If two endpoints have the same url, the second one makes the registration fail. */
 const endpointGroups = [
   registerDemoEndpoints,
   registerCommonEndpoints,
@@ -40,7 +40,7 @@ const endpointGroups = [
   registerLr310Endpoints,
 ];
 
-/** Opens the page to calls of the native side. */
+/** Lets the native side call the page. */
 export function initBridgeRpc(): void {
   mountBridgeDispatch();
   registerAllEndpointGroups();

@@ -12,7 +12,7 @@ const ext = {
   async move(x: number, y: number) {
     return { success: 1, reason: undefined, errCode: x + y };
   },
-  // Needs its owner, as methods of extensions do.
+  // Like methods of extensions, this one needs its owner as `this`.
   apis: {
     async getPosition() {
       return ext.apis === this ? ext.position : undefined;

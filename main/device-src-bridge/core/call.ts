@@ -9,59 +9,58 @@ import { endFrame, endJob, endUpload, whileFraming, whilePreparing, whileSending
 
 const logger = createTaggedLogger('[BridgeRpc]');
 
-/** What the native side knows of an endpoint. */
+/** The facts about an endpoint that the native side knows. */
 interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   url: string;
   description: string;
   throws?: CheckKey[];
   timeoutMs?: number;
-  /** Takes nothing when absent. */
+  /** The payload. Without a schema the endpoint takes none. */
   request?: Request;
-  /** Answers null when absent, whatever the work gave. */
+  /** The answer. Without a schema it is null, whatever the method returns. */
   response?: Response;
-  /** What it does for a job of the active machine. */
+  /** What the call does for a job of the active machine. */
   job?: keyof typeof jobSteps;
   /**
-   * A machine begins to burn, print, heat or move by it, or forgets or installs something. What sends a job or a frame is
-   * taken for such a call unless it says no. Of some, only the payload tells.
+   * Whether the call makes a machine burn, print, heat or move, or delete or install something. For calls that send a job or
+   * a frame this is the default. For some calls it depends on the payload.
    */
   begins?: boolean | ((payload: z.output<Request>) => boolean);
-  /** Whose own screens make the call; any model's when absent. */
+  /** The models whose own screens make the call; without them, any model's. */
   models?: readonly string[];
 }
 
 /**
- * An endpoint that does no work of its own: it picks a target, makes sure that the method is there, calls
- * it and shapes the answer.
+ * An endpoint that only forwards a call: it finds the target, checks that the method exists, calls it and shapes the answer.
  */
 export interface CallEndpoint<Request extends z.ZodType, Response extends z.ZodType>
   extends Declaration<Request, Response> {
-  /** The active extension when absent. */
+  /** By default the active extension. */
   target?(payload: z.output<Request>): object | Promise<object>;
-  /** The method's name, or its dotted path below the target ("apis.enterLowPower"). */
+  /** The method's name, or a dotted path from the target ("apis.enterLowPower"). */
   method: string;
   args?(payload: z.output<Request>): unknown[];
-  /** The answer as it comes when absent. */
+  /** Without it the method's result is the answer. */
   shape?(result: unknown, payload: z.output<Request>): z.input<Response>;
 
   /**
-   * A missing method fails with "METHOD_NOT_AVAILABLE". With "optional" the call is left out instead, with
-   * "none" it fails like any other fault.
+   * What happens if the method is missing. By default the call fails with "METHOD_NOT_AVAILABLE". With "optional" it does
+   * nothing, with "none" it fails with a type error.
    */
   guard?: 'optional' | 'none';
-  /** The error to fail with in place of the method's own. */
+  /** Replaces the error that the method has thrown. */
   mapError?(error: unknown, target: object): unknown;
   /** Answers without waiting for the method, whose failure is only logged. */
   isDetached?: boolean;
 }
 
-/** An endpoint with work of its own. */
+/** An endpoint with code of its own. */
 export interface WorkEndpoint<Request extends z.ZodType, Response extends z.ZodType>
   extends Declaration<Request, Response> {
   run(payload: z.output<Request>): z.input<Response> | Promise<z.input<Response>>;
 }
 
-/** Makes an endpoint of one row of a table. */
+/** Creates an endpoint from one row of a table. */
 export function callEndpoint<Request extends z.ZodType = z.ZodVoid, Response extends z.ZodType = z.ZodNull>(
   row: CallEndpoint<Request, Response>,
 ): BridgeEndpoint {
@@ -130,7 +129,7 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
   };
 }
 
-/** Makes endpoints of one model. Others have operations of the same names, which take or do something else. */
+/** Creates endpoints for one model only. Other models have methods of the same names that take or do something else. */
 export const endpointOf =
   (extId: string): typeof callEndpoint =>
   (row) => {
@@ -162,7 +161,7 @@ export function assertExtMethod(target: object, path: string): Operation {
   return method ?? failAsMissing(path);
 }
 
-/** The target of calls to one service of the active extension. */
+/** For calls to one service of the active extension. */
 export function extMember(name: string): () => object {
   return () => {
     const service = (requireExt() as unknown as Record<string, unknown>)[name];

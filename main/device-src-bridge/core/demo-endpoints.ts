@@ -1,7 +1,7 @@
 import { BusinessError } from '@/common/business-error';
 import { answer, registerHandler } from './registry';
 
-/** One endpoint for each kind of envelope, for trying out a native client. */
+/** One endpoint for each kind of envelope, to test a native client. */
 export function registerDemoEndpoints(): void {
   registerHandler('_demo/echo', async (payload) => answer({ echo: payload, receivedAt: Date.now() }));
 

@@ -11,7 +11,7 @@ const plain = { instanceId: 'LR310:XYZ', deviceInfo: { snCode: 'XYZ' } };
 let access: Access;
 
 beforeEach(async () => {
-  // The getters are the page's own state: every test starts a new page.
+  // The getters are module state, so every test loads the module anew.
   vi.resetModules();
   access = await import('./device-access');
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -28,7 +28,7 @@ export async function dispatch(url: string, payload?: unknown): Promise<string> 
   }
 }
 
-/** The native side sends an empty object where an endpoint takes nothing. */
+/** For an endpoint without a payload the native side sends an empty object. */
 function readPayload({ request }: BridgeEndpoint, payload: unknown): unknown {
   return request instanceof z.ZodVoid && isEmptyObject(payload) ? undefined : payload;
 }

@@ -9,7 +9,7 @@ export const ProtocolErrorCode = {
 } as const;
 
 export interface ValidationIssue {
-  /** From the payload's root to the failing value. */
+  /** The path from the payload's root to the invalid value. */
   path: (string | number)[];
   code: string;
   message: string;

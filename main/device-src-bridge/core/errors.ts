@@ -3,12 +3,12 @@ import { failureRecord } from '@/common/failure-text';
 import { maskedJson } from '@/common/masked-json';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 
-/** The user's own cancel has ended the call: nothing has failed. */
+/** The user has cancelled the call himself, so nothing has failed. */
 export const CANCELLED = 'CANCELLED';
 
 type Toast = BridgeUiHandler['data'];
 
-/** The members by which extensions tell why they refused an action. */
+/** The fields in which extensions tell why they refused an action. */
 interface Refusal {
   code?: unknown;
   key?: unknown;
@@ -28,7 +28,7 @@ function pickBusinessCode({ key, code }: Refusal): string {
   return typeof code === 'string' && code ? code : 'BIZ_ERROR';
 }
 
-/** Makes a `BusinessError` of the records with which extensions refuse; returns anything else unchanged. */
+/** Turns the records with which extensions refuse an action into a `BusinessError`. Returns anything else unchanged. */
 export function normalizeBridgeError(thrown: unknown): unknown {
   if (isOrderWithdrawn(thrown)) return new BusinessError(CANCELLED, thrown.message);
   if (isBusinessError(thrown) || !thrown || typeof thrown !== 'object') return thrown;
@@ -46,12 +46,12 @@ export function normalizeBridgeError(thrown: unknown): unknown {
   return new BusinessError(pickBusinessCode(refusal), message || toast?.text || '', handlers);
 }
 
-/** What the native side reads of a fault that has no code. */
+/** The message that the native side gets for an error without a code. */
 export function bridgeErrorText(thrown: unknown): string {
   return thrown instanceof Error ? thrown.message : failureRecord(thrown);
 }
 
-/** For log lines: the requests that some errors carry hold credentials. */
+/** The text of an error for the log, without the credentials that some errors contain in their requests. */
 export function maskedFailure(thrown: unknown): string {
   return thrown instanceof Error ? (thrown.stack ?? thrown.message) : maskedJson(thrown);
 }

@@ -3,13 +3,16 @@ import { hasPassed } from '@/common/timing';
 import { ORDER_LAPSED } from '@/ext-framework/contract/orders';
 import { findBySn, findMeant } from './device-access';
 
-/** Calls that have waited for a page that stood still come at once when it goes on; no finger is that fast. */
+/**
+ * Calls that had to wait while the page was suspended arrive at once when it runs again. A new tap of the user takes longer
+ * than this.
+ */
 const ARRIVAL_MS = 500;
 
 let check = () => {};
 let wokenAt = Number.NEGATIVE_INFINITY;
 
-/** Answers what ends it. */
+/** Returns a function that ends the watch. */
 export function watchForHeldCalls(): () => void {
   const watch = watchForSleep(() => {
     wokenAt = Date.now();
@@ -19,14 +22,14 @@ export function watchForHeldCalls(): () => void {
 }
 
 /**
- * Belongs ahead of calls that are marked with `begins`: fails when this one was made before the phone slept. By now somebody
- * may have a hand in the machine. The timers of a hidden page are late: there nobody can tell.
+ * To be called before calls that are marked with `begins`. Fails if the call was made before the phone slept, as by now
+ * somebody may have a hand in the machine. A hidden page is not checked, as its timers are always late.
  */
 export function assertNotHeld(payload: unknown): void {
   check();
   if (hasPassed(ARRIVAL_MS, wokenAt) || globalThis.document?.hidden) return;
   const { snCode } = (payload ?? {}) as { snCode?: string };
-  // Some calls also reach machines that their user has left.
+  // With a serial number the call may also mean a machine that the user has left.
   const ext = snCode ? findBySn(snCode) : findMeant(() => true);
   ext?.orders.refuseLapsed(() => ext.appContext.formatMsg(ORDER_LAPSED));
 }

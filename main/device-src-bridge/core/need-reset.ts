@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { defineEvent } from './notifications';
 
-/** What interrupted the machine's homing, as its extension names it in `resetInterruptReason`. */
+/** Why the machine's homing was interrupted, in the words of `resetInterruptReason`. */
 export const NEED_RESET_REASONS = [
   'device.fennowmini.close_gap',
   'device.fennowmini.install_usb_key',
@@ -30,7 +30,7 @@ export interface ResetInterruption {
   reason?: NeedResetReason;
 }
 
-/** The notice that a change calls for: a new interruption, or a new reason for the one that is known. */
+/** The notice to send after a change: for a new interruption, or a new reason of a known one. Otherwise undefined. */
 export function needResetNotice(
   before: ResetInterruption | undefined,
   now: ResetInterruption,

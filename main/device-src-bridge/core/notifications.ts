@@ -2,10 +2,10 @@ import type * as z from 'zod';
 import { createTaggedLogger } from '@/common/log';
 import { maskedJson } from '@/common/masked-json';
 
-/** The method of the native service "kwsExtService" that takes every notice. */
+/** The method of the native service "kwsExtService" that receives all notices. */
 export const BRIDGE_NOTIFY_METHOD = 'bridgeNotify';
 
-/** An event tells that something happened; a state holds until the next notice of its name. */
+/** An event tells that something has happened. A state is valid until the next notice with the same name. */
 export type NotificationKind = 'event' | 'state';
 
 export interface BridgeNotification {
@@ -14,9 +14,9 @@ export interface BridgeNotification {
   payload: unknown;
 }
 
-/** The ways to the native side, installed at start-up. */
+/** The ways to reach the native side, set at the start of the app. */
 export interface NotificationRoutes {
-  /** The client of the native extension service; it is used where it offers the method. */
+  /** The client of the native extension service. It is used if it has the method. */
   client?(): { [BRIDGE_NOTIFY_METHOD]?(notice: BridgeNotification): unknown } | undefined;
   /** The bridge hub's request. */
   request?(request: { service: string; method: string; params: unknown[] }): Promise<unknown>;
@@ -29,10 +29,7 @@ export function setNotificationRoutes(installed: NotificationRoutes): void {
   routes = installed;
 }
 
-/**
- * Sends one notice, by one way only. Never fails; a promise settles when the native side has taken the
- * notice.
- */
+/** Sends one notice, over one way only. Never fails. The promise settles when the native side has received the notice. */
 export function pushBridgeNotification(
   kind: NotificationKind,
   name: string,

@@ -2,7 +2,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 
-// What the native call surface uses of the page-side services.
+// What the native side's calls need from the services of the page.
 
 /** The current device and its extension. */
 export interface ExtService {
@@ -40,7 +40,7 @@ export interface ExtService {
   switchLanguage(lang: string): Promise<unknown>;
 }
 
-/** Bluetooth provisioning. The outcome of every command arrives as a push. */
+/** Bluetooth provisioning. The result of every command is pushed. */
 export interface ConfigWifiService {
   initBleViewModel(): void;
   checkPermission(): void;
@@ -54,7 +54,7 @@ export interface ConfigWifiService {
   setWifi(wifiName: string, password?: string): void;
   bindDevice(): void;
   unBindDevice(deviceId: string): void;
-  /** By the cloud's last word, of a machine that another phone may be at work with. */
+  /** Whether another phone may be using the machine, by its last report to the cloud. */
   isAtWork(deviceId: string): Promise<boolean>;
   refreshDeviceToken(deviceId: string): void;
   getBindDeviceList(): void;

@@ -6,7 +6,7 @@ export interface HandlerResult {
   handlers?: BridgeUiHandler[];
 }
 
-/** Handlers answer with a promise, nothing or a value; whatever they throw becomes a failure envelope. */
+/** A handler may return a promise, a value or nothing. If it throws, the native side gets a failure envelope. */
 export type BridgeHandler = (payload: unknown) => Promise<HandlerResult | undefined>;
 
 /** One call that the native side may make. */
@@ -17,12 +17,12 @@ export interface BridgeEndpoint<
   url: string;
   /** For the native side's developers. */
   description: string;
-  /** Pre-checks that may refuse the call; nothing enforces the list. */
+  /** Checks that may refuse the call. This is only information for the native side. */
   throws?: CheckKey[];
-  /** How long the native caller waits; the page never cuts a call short. */
+  /** How long the native side waits for the answer. The page itself never ends a call early. */
   timeoutMs?: number;
   request: Request;
-  /** A mismatch is logged, the answer goes out all the same. */
+  /** If the answer doesn't match, this is logged, but the answer is still sent. */
   response: Response;
   handler(payload: z.output<Request>): Promise<HandlerResult | undefined>;
 }
@@ -30,7 +30,7 @@ export interface BridgeEndpoint<
 export const handlerRegistry = new Map<string, BridgeHandler>();
 export const endpointRegistry = new Map<string, BridgeEndpoint>();
 
-/** Adds a route without schemas. */
+/** Registers a route without schemas. */
 export function registerHandler(url: string, handler: BridgeHandler): void {
   if (handlerRegistry.has(url)) {
     throw new Error(`[BridgeRpc] duplicate handler registration for url: ${url}`);

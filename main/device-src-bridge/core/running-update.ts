@@ -1,6 +1,6 @@
 import { BusinessError } from '@/common/business-error';
 
-/** An extension's refusal of a second firmware update, by the code that native screens know. */
+/** Converts an extension's refusal of a second firmware update into the error code that the native screens know. */
 export function nameRunningUpdate(error: unknown): unknown {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
   if (String(code) !== '2' && message !== 'Failed to start upgrade') return error;

@@ -1,10 +1,10 @@
 import * as z from 'zod';
 import type { CheckKey } from '@/common/business-error';
 
-/** Any object, with all its members: records whose content depends on the model. */
+/** Any object, with all its fields. For records whose content depends on the model. */
 export const freeFormRecord = z.looseObject({});
 
-/** The same for answers, whose members need no copying. */
+/** The same for answers, which need not be copied. */
 export const freeFormAnswer = z.custom<Record<string, unknown>>(
   (value) => typeof value === 'object' && value !== null && !Array.isArray(value),
 );
@@ -14,8 +14,9 @@ export const anyValue = z.any();
 const serial = z.string().optional();
 
 /**
- * Names a machine or its task. Of what isn't known this surface itself tells null, which screens may hand on: neither a
- * stop nor a connection may fail by that. What begins something refuses it: the current machine may be another one.
+ * The name of a machine or task. This app itself sends null for unknown names, and the screens may send it back. A stop or a
+ * connect must not fail because of that. Calls that begin something still refuse null, as the current machine may be the
+ * wrong one.
  */
 export const optionalName = z
   .string()
@@ -23,23 +24,23 @@ export const optionalName = z
   .transform((name) => name ?? undefined);
 
 /**
- * The device that owns the accessory. With several devices connected it must be given, or the call reads
- * and changes the accessory of the active one.
+ * The device that the accessory belongs to. If several devices are connected, it must be given: otherwise the call reads and
+ * changes the accessory of the active one.
  */
 export const accessoryHostSn = serial;
 
-/** The device that is meant; the active one without. */
+/** The device that the call is for; by default the active one. */
 export const bySerial = z.object({ snCode: serial });
 
-/** The same for what pauses, stops or ends something. */
+/** The same for calls that pause, stop or end something. */
 export const bySerialToStop = z.object({ snCode: optionalName });
 
-/** As `bySerial`, for endpoints that are also called with nothing at all. */
+/** Like `bySerial`, for endpoints that are also called without a payload. */
 export const bySerialOrNothing = z.preprocess((payload) => payload ?? {}, bySerial);
 
-// Pre-checks that many endpoints share; splice them into `throws`.
+// Checks that many endpoints share, to be spread into `throws`.
 export const connectionGuard: CheckKey[] = ['COMMON_DISCONNECTED', 'COMMON_BUSY'];
 export const laserMotionGuard: CheckKey[] = ['LR_FOCUSING', 'LR_MEASURING'];
 
-/** The `timeoutMs` of calls that last as long as the work itself. */
+/** The `timeoutMs` of calls that take as long as the work itself. */
 export const LONG_WORK_MS = 600_000;

@@ -10,17 +10,17 @@ interface SentJob {
   isOver: boolean;
 }
 
-/** The jobs that the native screens are sending, and the last one of all. */
+/** The jobs that the native screens are sending now, and the last one that was sent. */
 let sentJobs: SentJob[] = [];
 
-/** For tests that open the app more than once. */
+/** For tests that start the app more than once. */
 export function forgetSentJobs(): void {
   sentJobs = [];
 }
 
 /**
- * Prepares a job for the active machine. The screens start it by a call of its own, which names no machine: when another
- * one has become the active one, that would begin with an old job.
+ * Prepares a job for the active machine. The native screens start it with a second call that names no machine. If another
+ * machine has become the active one meanwhile, that one would start an old job, so this call fails.
  */
 export async function whilePreparing<T>(prepare: () => Promise<T>): Promise<T> {
   const ext = findActiveExt();
@@ -42,15 +42,15 @@ export async function whileSending<T>(send: () => Promise<T>): Promise<T> {
 
 type End = () => Promise<HandlerResult>;
 
-/** What is known of a call that ends something. */
+/** A call that ends something. */
 interface EndCall {
-  /** Names the machine or its task, if anything. */
+  /** May name the machine or its task. */
   payload: unknown;
-  /** Whose own screens make the call; any model's when absent. */
+  /** The models whose own screens make the call; without them, any model's. */
   models?: readonly string[];
 }
 
-/** Nothing when the call can't mean the active machine. */
+/** Undefined if the call can't mean the active machine. */
 function findActiveOf({ models }: EndCall): Ext | undefined {
   const active = findActiveExt();
   return !models || models.includes(active?.id ?? '') ? active : undefined;
@@ -59,12 +59,12 @@ function findActiveOf({ models }: EndCall): Ext | undefined {
 const isIn = (stages: readonly string[], ext?: Ext) => stages.includes(ext?.job?.state.stage ?? 'IDLE');
 const RESTING = [...restStages, 'SLEEP'];
 
-/** The machine that is still sent a job by the native screens, while the user has turned to another one. */
+/** Another machine than the active one, to which the native screens are still sending a job. */
 function findSentElsewhere(call: EndCall): Ext | undefined {
   const { payload, models } = call;
   if (Object.values(payload ?? {}).some(Boolean)) return undefined;
   const active = findActiveOf(call);
-  // Its own page may be sending it a job, too.
+  // The active machine's own page may also be sending it a job.
   if (active?.orders.isSending('job') || sentJobs.some(({ ext }) => ext && ext === active)) return undefined;
   const isMeant = ({ ext, isOver }: SentJob) => ext && !isOver && (!models || models.includes(ext.id));
   return sentJobs.findLast(isMeant)?.ext;
@@ -76,33 +76,34 @@ async function endBoth(endElsewhere: Promise<unknown> | undefined, end: End | fa
 }
 
 /**
- * Ends the job of the active machine. If that one rests, the user may mean what is still being sent to another, which ends
- * as well.
+ * Ends the job of the active machine. If that machine is idle, the user may mean a job that is still being sent to another
+ * one, so that is ended as well.
  */
 export async function endJob(end: End, call: EndCall): Promise<HandlerResult> {
   const sent = findSentElsewhere(call);
   if (!sent || !isIn(RESTING, findActiveOf(call))) return end();
   const { frame, orders } = findActiveExt() ?? {};
-  // A laser that seems to rest may be about to begin. A printer fails when it has nothing to cancel.
+  // A laser that seems idle may be about to begin, so it is stopped too. A printer would fail if it has nothing to cancel.
   const isActiveMeant = Boolean(call.models || frame || orders?.isOpen);
   return endBoth(sent.job?.cancelUpload(), isActiveMeant && end);
 }
 
 /**
- * Ends the upload to the active machine, else that to another one. What the active one has begun goes on then, and so do
- * the prints in its queue, but no job that waits for its button may pass for cancelled.
+ * Ends the upload to the active machine. If another machine is being sent a job, that is ended instead, and what the active
+ * one has begun goes on, like the prints in its queue. But a job that waits for its button there is ended too, as the user
+ * would think that it was cancelled.
  */
 export async function endUpload(end: End, call: EndCall): Promise<HandlerResult> {
   const sent = findSentElsewhere(call);
   if (!sent) return end();
   const active = findActiveOf(call);
-  // The user may mean what is still being made for that one.
+  // The user may also mean a job for the active machine that is still being made.
   active?.job?.abandon();
   const isWaiting = isIn(['BEFORE_START'], active) || active?.job?.isWaiting === true;
   return endBoth(sent.job?.cancelUpload(), isWaiting && end);
 }
 
-/** The machine that the native screens have framed on last. */
+/** The machine on which the native screens have started the last frame. */
 let framed: Ext | undefined;
 
 export function whileFraming<T>(frame: () => Promise<T>): Promise<T> {
@@ -111,8 +112,8 @@ export function whileFraming<T>(frame: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Whoever turns to another machine ends the frame with that. The screen that closes behind him may end it once more, which
- * must not end the job of the other machine.
+ * When the user turns to another machine, the frame ends. The closing screen may then send another end, which must not end
+ * the job of the other machine.
  */
 export async function endFrame(end: End, call: EndCall): Promise<HandlerResult> {
   const active = findActiveOf(call);

@@ -1,16 +1,16 @@
-/** Turns what an extension answered into the type that the response declares. */
+/** Converts an extension's result to the type that the response declares. */
 export type Shape<T = unknown> = (value: unknown) => T;
 
 export const text: Shape<string> = (value) => (typeof value === 'string' ? value : '');
 export const textOrNull: Shape<string | null> = (value) => text(value) || null;
-/** Any value as text; nothing is the empty text. */
+/** Any value as text; null and undefined as the empty text. */
 export const asText: Shape<string> = (value) => String(value ?? '');
 export const number: Shape<number> = (value) => numberOrNull(value) ?? 0;
 export const numberOrNull: Shape<number | null> = (value) =>
   Number.isFinite(value) ? (value as number) : null;
 export const flag: Shape<boolean> = Boolean;
 
-// Fields that are left out of the answer unless they are of their type.
+// These fields are left out of the answer if they don't have the right type.
 export const optionalText: Shape<string | undefined> = (value) =>
   typeof value === 'string' ? value : undefined;
 export const optionalNumber: Shape<number | undefined> = (value) => numberOrNull(value) ?? undefined;
@@ -31,7 +31,7 @@ export function list<T>(item: Shape<T>): Shape<T[]> {
   return (value) => (Array.isArray(value) ? value.map(item) : []);
 }
 
-/** A record of exactly these fields; a field whose shape gives undefined stays out of the answer. */
+/** A record with exactly these fields. A field whose shape returns undefined is left out. */
 export function record<T extends Record<string, unknown>>(fields: { [K in keyof T]: Shape<T[K]> }): Shape<T> {
   const shapes = Object.entries(fields);
   return (value) => {
@@ -42,7 +42,7 @@ export function record<T extends Record<string, unknown>>(fields: { [K in keyof 
   };
 }
 
-/** The whole answer as the one field of a record. */
+/** A record whose only field is the whole answer. */
 export function wrapped<N extends string, T>(name: N, shape: Shape<T>): Shape<Record<N, T>> {
   return (value) => ({ [name]: shape(value) }) as Record<N, T>;
 }

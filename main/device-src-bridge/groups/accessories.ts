@@ -28,7 +28,10 @@ const readFan = record({
 });
 
 const toPercents = list((percent) => Number(percent) || 0);
-/** The pages know no other word for an unknown one than 0. Of a purifier that is silent all would count as used up. */
+/**
+ * The native pages show an unknown value as 0, which means used up. So if the purifier reports nothing at all, the list
+ * stays empty.
+ */
 const readFilters = (filters: unknown) => {
   const isTold = Array.isArray(filters) && filters.some((percent) => percent != null);
   return isTold ? toPercents(filters) : [];
@@ -42,7 +45,7 @@ const readPurifier = record({
   cartridgeLifeList: readFilters,
 });
 
-/** The record of a linked accessory; without an id there is none. */
+/** The record of a linked accessory. Without an id none is linked. */
 function linked(entry: unknown): Record<string, unknown> | undefined {
   const fields = entry as Record<string, unknown> | null | undefined;
   return fields?.id ? fields : undefined;
@@ -61,7 +64,7 @@ const readInfo = record({
   snCode: textOrNull,
 });
 
-/** Native accessory pages: an air purifier or a duct fan is reached through the machine that it serves. */
+/** For the native accessory pages. An air purifier or a duct fan is reached through the machine that it serves. */
 export const accessoryEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'searchAccessory',
@@ -152,7 +155,7 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'setPurifierGear',
-    // By now it may draw off the smoke of somebody else's job.
+    // By the time a delayed call arrives, the purifier may be needed for somebody else's job.
     begins: ({ level }) => level === 0,
     description: '0 is off, 1 to 4 are fixed gears, 5 is automatic',
     request: host.extend({ level: z.int().min(0).max(5) }),
@@ -202,7 +205,7 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
     request: host,
     target(payload) {
       const ext = target(payload);
-      // Without the service the extension would do nothing, and not fail.
+      // Without this service the extension would do nothing, but not fail.
       assertExtMethod(ext, 'accessories.firmwareUpgrade.start');
       return ext;
     },

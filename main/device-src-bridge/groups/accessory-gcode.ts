@@ -1,6 +1,6 @@
 import type { Ext } from '@/ext-framework/contract/ext';
 
-/** What starts and stops the accessories of a device with its job; nothing for models without. */
+/** The commands that start and stop a device's accessories with its job; undefined for models without any. */
 export async function accessoriesGcodeOf(ext?: Ext): Promise<unknown> {
   return (await ext?.getProcessAccessoriesGcode?.()) ?? ext?.getAccessoriesGcode?.();
 }

@@ -15,7 +15,7 @@ const cloudDeviceId = z.string().describe('The id of the machine in the cloud');
 const ofDevice = z.object({ deviceId: cloudDeviceId });
 const ofNetwork = z.object({ wifiName: z.string() });
 
-/** Each command answers at once; what it achieves comes as pushes. */
+/** Each command returns at once. Its result is pushed later. */
 function command<Request extends z.ZodType = z.ZodVoid>(
   url: string,
   method: keyof ConfigWifiService,
@@ -26,7 +26,7 @@ function command<Request extends z.ZodType = z.ZodVoid>(
   return callEndpoint({ url: `ble/${url}`, description, request, target: requireConfigWifi, method, args });
 }
 
-/** Bluetooth set-up of a new machine, from the native screens. */
+/** The Bluetooth set-up of a new machine on the native screens. */
 export const bleEndpoints: BridgeEndpoint[] = [
   command('initViewModel', 'initBleViewModel', 'Begins to push the state of the set-up'),
   command('checkPermission', 'checkPermission', 'Reads what the phone allows; to be called before a connect'),
@@ -72,7 +72,7 @@ export const bleEndpoints: BridgeEndpoint[] = [
       for (const ext of new Set([requireExtService().ext(), leaving])) await assertRemovable(ext);
       assertNotUpdating(leaving);
       const configWifi = requireConfigWifi();
-      // Whoever has it at work would lose his connection, and with it the way to stop it.
+      // Another phone may be using the machine. It would lose its connection, and could no longer stop the job.
       if (!leaving?.connected && (await configWifi.isAtWork(deviceId))) failAsBusy();
       configWifi.unBindDevice(deviceId);
       return null;

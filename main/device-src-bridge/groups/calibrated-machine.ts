@@ -3,12 +3,15 @@ import type { Ext } from '@/ext-framework/contract/ext';
 import { findMethod, requireExt } from '@/main/device-src-bridge/core/device-access';
 import { CANCELLED } from '../core/errors';
 
-/** The targets of the calls by which native screens lead a calibration. Only the first of them can mean any machine. */
+/**
+ * Finds the machine for each call with which the native screens lead a calibration. The first call may mean any machine, the
+ * later ones only the same.
+ */
 export function calibratedMachine() {
-  /** The one that was begun last. */
+  /** The machine whose calibration was started last. */
   let calibrated: Ext | undefined;
 
-  /** Of steps by which a calibration may begin. */
+  /** For steps that may start a calibration. */
   function toCalibrate(): Ext {
     calibrated = requireExt();
     return calibrated;
@@ -16,7 +19,10 @@ export function calibratedMachine() {
 
   const isAnother = (ext: Ext) => calibrated !== undefined && calibrated.instanceId !== ext.instanceId;
 
-  /** Of steps that store or move: what was read off the marks of one laser would spoil the jobs of another. */
+  /**
+   * For steps that store or move something: values that were read off the marks of one laser would spoil the jobs of
+   * another.
+   */
   function toStore(): Ext {
     const ext = requireExt();
     if (!isAnother(ext)) return ext;
@@ -27,21 +33,24 @@ export function calibratedMachine() {
     toCalibrate,
     toStore,
 
-    /** The same for steps that tell by their answer that they have not stored. */
+    /** The same for steps whose answer tells whether they have stored anything. For another machine the answer is false. */
     toTryStoring: (method: string) => (): object => {
       const ext = requireExt();
       return isAnother(ext) ? { [method]: () => false } : ext;
     },
 
-    /** Of a step that ends what the same call has begun: behind its user it would begin that on the other laser. */
+    /**
+     * For a step that is started and ended by the same call. After the user has turned to another laser, the call would
+     * start it there.
+     */
     toToggle(): Ext {
       toStore();
       return toCalibrate();
     },
 
     /**
-     * Of a cancel. Whoever turns to another machine ends the marks with that, and the screen that closes behind him may
-     * cancel them once more: the job of the other machine must not end, but marks that its own page has begun.
+     * For a cancel. When the user turns to another machine, the marks are ended, and the closing screen may cancel once
+     * more. This must not end the other machine's job, but only marks that its own page has started.
      */
     toCancel: (method: string, calibration: string) => (): object => {
       const ext = requireExt();

@@ -7,22 +7,22 @@ export const checkLogger = createTaggedLogger('[加工前置检查]');
 
 export interface CheckOutcome {
   canUpload: 0 | 1;
-  /** The check that refused, or the empty text. */
+  /** The name of the check that refused, or the empty text. */
   failedKey: string;
-  /** Its code for the native side, where it has one. */
+  /** The check's code for the native side, if it has one. */
   code?: string;
 }
 
 const PASSED: CheckOutcome = { canUpload: 1, failedKey: '' };
 
-/** Without a code the native side shows a generic text. */
+/** The code of a check. Without a code the native side shows a general text. */
 export function codeOfCheck(ext: SurfaceExt, key: string): string | undefined {
   const code = ext.resolveCheckCode(key);
   if (!code) checkLogger.warn('检查项没有对应的错误码，原生侧将使用通用文案', key);
   return code;
 }
 
-/** The only answer of the user's that models without a process manager know. */
+/** Models without a process manager know only this one answer of the user. */
 export const knownAnswers = (keys: readonly string[]) => ({
   ignoreKeys: keys.filter((key) => key === 'flammability'),
 });
@@ -31,7 +31,7 @@ function blockedBy(ext: SurfaceExt, failedKey: string): CheckOutcome {
   return { canUpload: 0, failedKey, code: codeOfCheck(ext, failedKey) };
 }
 
-/** Runs the checks of an action without the action. */
+/** Runs the checks of an action, but not the action. */
 export function checkDeviceConfig(
   ext: SurfaceExt,
   action: string,
@@ -53,7 +53,7 @@ async function checkByExt(ext: SurfaceExt, action: string, ignoredKeys: string[]
   } catch (failure) {
     const { code, key } = (failure ?? {}) as { code?: unknown; key?: unknown };
     if (code === -1) return blockedBy(ext, typeof key === 'string' ? key : '');
-    // The upload itself checks again.
+    // The upload itself makes the check again.
     checkLogger.warn(`${action}: 检查异常，交由上传步骤处理`, failureText(failure));
     return PASSED;
   }
@@ -76,7 +76,7 @@ async function checkByRules(ext: SurfaceExt, action: string, ignoredKeys: string
       checkLogger.warn(`${action}: 检查项缺少规则，已跳过`, key);
       continue;
     }
-    // The upload itself checks again.
+    // These checks are left to the upload itself.
     if (rule.isOfJob || (await rule.check(ext, [])) !== true) continue;
     await rule.handler?.(ext);
     return blockedBy(ext, key);
@@ -86,7 +86,7 @@ async function checkByRules(ext: SurfaceExt, action: string, ignoredKeys: string
 
 type CheckConfig = NonNullable<DeviceChecker['configs']>[string];
 
-/** The action's name comes from outside. */
+/** `hasOwn`, because the action's name comes from the native side. */
 function configOf(checker: DeviceChecker | undefined, action: string): CheckConfig | undefined {
   const configs = checker?.configs ?? {};
   return Object.hasOwn(configs, action) ? configs[action] : undefined;
@@ -98,12 +98,12 @@ function keysOf({ keys = [] }: CheckConfig, ext: SurfaceExt): readonly string[] 
 
 export interface CheckReport {
   key: string;
-  /** Null when the check gave no result. */
+  /** Null if the check itself has failed. */
   blocked: boolean | null;
   error?: string;
 }
 
-/** Every check of an upload with its result, past those that refuse; for developers. */
+/** For developers: runs all checks of an upload, also after one has refused, and returns their results. */
 export async function debugUploadChecks(ext: SurfaceExt): Promise<{ keys: string[]; checks: CheckReport[] }> {
   const checker = ext.checker?.device;
   const config = configOf(checker, 'uploadGCode');

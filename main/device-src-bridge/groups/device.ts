@@ -64,7 +64,10 @@ const stateEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** By a null or a number the machine would not be known again: the cloud tells both, and screens may hand on what it told. */
+/**
+ * The cloud sends some fields as null or as a number, and the screens may send them back. The machine would then not be
+ * found.
+ */
 function readDeviceItem(item: PlainRecord): PlainRecord {
   const { id, ...fields } = withoutNulls(item);
   return { ...fields, ...(id !== undefined && { id: String(id) }) };

@@ -7,7 +7,7 @@ import { able, modelOf, startSurface } from './fake-surface';
 const { access, endpointRegistry, log, call, load } = await startSurface();
 
 interface JsonSchema {
-  /** A list where the value may also be null. */
+  /** A list if the value may also be null. */
   type?: string | string[];
   enum?: unknown[];
   anyOf?: JsonSchema[];
@@ -15,7 +15,7 @@ interface JsonSchema {
   properties?: Record<string, JsonSchema>;
 }
 
-/** The smallest value that fits. */
+/** The smallest valid value. */
 function sampleOf(schema: z.ZodType): unknown {
   const samples: Record<string, unknown> = {
     string: 'text',
@@ -94,7 +94,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
     access.setProcessingService(undefined as never);
     expect(await call(url, 'garbled')).toMatchObject({ code: 'INVALID_PAYLOAD', data: null });
     const { code } = await call(url, payload);
-    // The page itself shares the project.
+    // The page shares the project itself, without a device.
     expect(code).toMatch(url === 'shareProject' ? 'SUCCESS' : /^(NO_ACTIVE_DEVICE|SERVICE_NOT_AVAILABLE)$/);
   });
 });
@@ -116,7 +116,7 @@ test.each([
   ['fennowm/cancelProcess', 'FennowMax', true],
   ['fennowm/pauseProcessing', 'FennowMax', true],
   ['lr310/cancelProcessing', 'LR350', true],
-  // Between two steps of its job.
+  // Between two steps of its job the machine reports that it is idle.
   ['lr310/cancelProcessing', 'LR350', true, 'isHeadAtJob'],
   ['lr310/pauseProcessing', 'LR310', true],
   ['pv/cancelProcessing', 'PV220', true],
@@ -201,13 +201,14 @@ describe('a command that moves a machine', () => {
 
   test.each([
     { named: undefined, current: 'ACT', moves: 'current' },
-    // As this surface tells what it doesn't know. The current machine may be another one.
+    // This app itself sends null for unknown names. Calls that begin something refuse it, as the current machine may be
+    // another one.
     { named: null, current: 'ACT', moves: 'current', only: stops, fails: 'INVALID_PAYLOAD' },
     { named: 'ABC', current: 'ACT', moves: 'other' },
     { named: 'abc', current: 'ACT', moves: 'other' },
     { named: 'act', current: 'ACT', moves: 'current' },
     { named: 'GONE', current: 'ACT', fails: 'COMMON_DISCONNECTED' },
-    // It may be the one that is named.
+    // The current machine has not told its serial number yet, so it may be the one that is named.
     { named: 'GONE', current: '', moves: 'current', only: stops, fails: 'COMMON_DISCONNECTED' },
     { named: 'PLAIN', current: 'ACT', fails: 'PROCESS_MANAGER_UNAVAILABLE' },
   ])('for $named beside the current "$current"', async ({ named, current, moves, fails, only }) => {
@@ -236,7 +237,7 @@ test.each([
 
 test.each([
   { taskId: 'SabloMax_GONE_1766700000000', reaches: [], code: 'COMMON_DISCONNECTED' },
-  // Its machine has not told yet what it is at.
+  // The machine has not told yet which job it has.
   { taskId: 'SabloMax_ABC_1766700000000', reaches: ['ABC'], code: 'SUCCESS' },
   { taskId: 'SabloMax_ACT_1766700000000', reaches: ['ACT'], code: 'SUCCESS' },
   { taskId: 'U17667', reaches: ['ACT'], code: 'SUCCESS' },
@@ -293,10 +294,10 @@ describe('the cancel of an upload', () => {
     { calls: film, stage: 'START_PROCESS', reaches: 'sent' },
     { calls: uv, stage: 'START_PROCESS', reaches: 'sent' },
     { calls: uv, stage: 'BEFORE_START', reaches: 'sent, active' },
-    // Its link is lost.
+    // The connection to the active machine is lost.
     { calls: uv, stage: 'DISCONNECT', isWaiting: true, reaches: 'sent, active' },
     { calls: uv, stage: 'DISCONNECT', reaches: 'sent' },
-    // That one ends jobs and frames, too, and what is about to become one.
+    // This call also ends frames and prepared jobs, so the idle machine gets it, too.
     { calls: sablo, stage: 'IDLE', reaches: 'sent, active' },
     // A printer fails when it has nothing to cancel.
     { calls: printer, stage: 'IDLE', reaches: 'sent' },
@@ -352,7 +353,7 @@ describe('the cancel of an upload', () => {
 test.each([
   { stage: 'START_PROCESS', ends: 'framed' },
   { stage: 'FRAME_WORKING', ends: 'active' },
-  // Its frame may be about to begin.
+  // The active machine may be about to start a frame.
   { stage: 'IDLE', ends: 'framed, active' },
 ])('the end of a frame beside an active machine in $stage: $ends', async ({ stage, ends }) => {
   const machine = (state: string) => {
@@ -434,10 +435,10 @@ test('what a calibration still calls behind its user changes nothing on the lase
     expect((await call(url)).code).toBe('SUCCESS');
   }
   expect((await call('lr/calibSetOffset', offsets)).code).toBe('CANCELLED');
-  // Meant to end the frame on the first one.
+  // This call was meant to end the frame on the first laser.
   expect((await call('lr/focusWalkBorder')).code).toBe('CANCELLED');
   expect(first.called.mock.calls.flat()).toEqual(['calibStartEngraving', 'marks left', 'focus left']);
-  // Its own page may have begun some.
+  // The other laser's own page may have started marks.
   expect(other.called.mock.calls.flat()).toEqual(['marks left', 'focus left']);
 
   other.called.mockClear();
@@ -498,11 +499,11 @@ test.each([
 
 test.each([
   { removed: 'a', busy: 'a', code: 'COMMON_BUSY' },
-  // Nobody could stop it without its connection.
+  // Without its connection, nobody could stop this machine.
   { removed: 'b', busy: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', busy: undefined, code: 'SUCCESS' },
   { removed: 'b', busy: 'b', connected: false, code: 'SUCCESS' },
-  // Another phone is at work with one that this phone is not connected to.
+  // Another phone is using a machine that this phone is not connected to.
   { removed: 'c', busy: 'c', code: 'COMMON_BUSY' },
   { removed: 'b', resting: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', unheard: 'b', code: 'COMMON_BUSY' },
@@ -646,7 +647,7 @@ describe('a job of a model without process manager', () => {
     load(ext);
     const state = async () => (await call('pm/getProcessingState')).data;
     const uploading = call('uploadGCodeWithCheck', {});
-    // Its user sends a job to another one of the model meanwhile, and comes back.
+    // Meanwhile the user sends a job to another machine of the same model, and then comes back.
     load({ ...laser(), instanceId: 'LR310:S2' });
     await call('uploadGCodeWithCheck', {});
     load(ext);
@@ -696,7 +697,7 @@ describe('a part of the set-up', () => {
 
 test('the checks of an action stop at the first that blocks', async () => {
   const rule = (result: unknown) => ({ check: vi.fn(async () => result), handler: vi.fn() });
-  // The job may still be made anew.
+  // Skipped here, as the job may still be made anew.
   const ofJob = { ...rule(true), isOfJob: true };
   const rules = { odd: rule(1), ofJob, isWorking: rule(true), later: rule(true) };
   const configs = { uploadGCode: { keys: () => ['unknown', 'odd', 'ofJob', 'isWorking', 'later'] } };
@@ -734,7 +735,7 @@ test('accessories are told as the native pages expect them', async () => {
     exception: null,
   });
 
-  // It does not answer for a moment, and nobody is to buy new filters for that.
+  // The purifier doesn't answer for a moment. The user must not think that he needs new filters.
   Object.assign(purifier, { cartridgeLifeList: [undefined, undefined] });
   expect((await call('getAccessories', {})).data.purifier).toMatchObject({ cartridgeLifeList: [] });
 });
@@ -743,7 +744,7 @@ test.each([
   { source: 'M10 20L40 20L40 60Z', program: 'G1', replaced: true },
   { source: 'M10 20L40 20L40 60Z', program: undefined, replaced: false },
   { source: 'garbled', program: 'G1', replaced: false },
-  // The native screens hold the last change back for a moment.
+  // The native screens send the last change a little late.
   { source: 'M10 20L40 20L40 60Z', program: 'G1', replaced: false, isEnded: true },
 ])(
   'framing $source by the program "$program" is replaced: $replaced',
@@ -824,7 +825,7 @@ describe('with a serial number of a machine that is not loaded', () => {
     }) as JsonSchema;
     return 'snCode' in properties;
   });
-  // It answers that the current machine has no such job.
+  // This call only asks. Its answer is that the current machine has no such job.
   const asksOnly = 'pm/resumeLocalTask';
   test.each(naming.filter(({ url }) => url !== asksOnly))(
     '$url leaves the current one alone',

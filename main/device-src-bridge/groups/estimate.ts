@@ -1,7 +1,7 @@
 import { requireExt } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod } from '../core/call';
 
-/** How long the given program takes, or that of the job; null when nobody can tell. */
+/** How long the given program takes, or by default the current job's; null if that is unknown. */
 export async function estimateSeconds(gcodePath?: string): Promise<{ seconds: number | null }> {
   const ext = requireExt();
   const method = gcodePath ? 'estimatedTimeByGcodePath' : 'estimatedTime';

@@ -8,10 +8,10 @@ import { list, optionalFlag, optionalNumber, optionalText, record, text, wrapped
 import { calibratedMachine } from './calibrated-machine';
 
 const pressEndpoint = endpointOf('EW550');
-/** A press begins to calibrate with any of the steps. */
+/** On a press, each of the steps may be the first one. */
 const { toCalibrate, toStore } = calibratedMachine();
 
-/** New glyphs for a material's name take a while to be made and loaded. */
+/** For a new material name the press needs new letters, which take a while to be made and loaded. */
 const MATERIAL_TIMEOUT = 120_000;
 
 const mode = z.enum(['hotpress', 'hotbake', 'hotsublimation', 'vacuum', 'vacuumsublimation']);
@@ -22,8 +22,8 @@ const fontSize = { materialFontSize: z.number().optional(), fontSizeLatched: z.b
 const fontSizeShape = { materialFontSize: optionalNumber, fontSizeLatched: optionalFlag };
 
 /**
- * The heat press: its materials and settings, and the distance of its vacuum former. What it presses with counts as begun by a
- * call: by the time the phone wakes, somebody may have set it by hand.
+ * The heat press: its materials and settings, and the distance of its vacuum former. Changing the pressing settings also
+ * counts as `begins`: when a delayed call arrives after the phone's sleep, somebody may have set them at the press.
  */
 export const ew550Endpoints: BridgeEndpoint[] = [
   pressEndpoint({

@@ -2,7 +2,7 @@ import { afterAll, beforeEach, vi } from 'vitest';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { Orders } from '@/ext-framework/contract/orders';
 
-/** Whose screens make the calls of a family. */
+/** The model whose screens make the calls with a prefix. */
 export const modelOf: Record<string, string> = {
   ew: 'EW550',
   fennowm: 'FennowMax',
@@ -10,7 +10,7 @@ export const modelOf: Record<string, string> = {
   pv: 'PV220',
 };
 
-/** Has every method, and each answers `result`; `members` come first. */
+/** An object with every method. Each returns `result`, unless it is one of `members`. */
 export function able(members: object = {}, result?: unknown): object {
   return new Proxy(members, {
     get: (target, name) =>
@@ -18,7 +18,7 @@ export function able(members: object = {}, result?: unknown): object {
   });
 }
 
-/** The call surface in a page of its own, to which its getters and endpoints belong. */
+/** Loads the call surface anew, so that each test has its own endpoints and getters. */
 export async function startSurface() {
   vi.resetModules();
   const { initBridgeRpc, dispatch } = await import('../core/bridge-rpc');
@@ -45,7 +45,7 @@ export async function startSurface() {
   return {
     ...{ access, endpointRegistry, log },
     call: async (url: string, payload?: unknown) => JSON.parse(await dispatch(url, payload)),
-    /** Connects these machines; the first one is the current one. */
+    /** Connects these machines. The first one is the current one. */
     load(current?: object, ...others: object[]): void {
       for (const ext of [current, ...others]) if (ext) Object.assign(ext, { orders: new Orders(), ...ext });
       access.setExtGetter(() => current as Ext | undefined);

@@ -24,7 +24,7 @@ function family(...tables: BridgeEndpoint[][]): () => void {
   };
 }
 
-/** The urls without a prefix. */
+/** These urls have no prefix. */
 export const registerCommonEndpoints = family(deviceEndpoints, processingEndpoints, accessoryEndpoints);
 export const registerBleEndpoints = family(bleEndpoints);
 export const registerPmEndpoints = family(processManagerEndpoints);

@@ -13,10 +13,13 @@ const { toCalibrate, toTryStoring } = calibratedMachine();
 const ok = { response: z.object({ ok: z.boolean() }), shape: wrapped('ok', flag) };
 const accepted = { response: z.object({ ok: z.boolean() }), shape: () => ({ ok: true }) };
 
-/** Whose checks take it for a calibration: whoever ends that may have turned to another machine. */
+/**
+ * The machine that was told that its calibration is open. It must also be told of the end, even if the user has turned to
+ * another machine.
+ */
 let opened: Ext | undefined;
 
-/** Nothing of it needs the machine to be there. */
+/** Unknown values are null, so this also works while the machine can't be reached. */
 async function readPhotoAlignParams() {
   const ext = requireExt();
   const { focusedHeight } = ext as { focusedHeight?: number };
@@ -28,7 +31,7 @@ async function readPhotoAlignParams() {
     }
   };
   const data = { alias: 'config', type: 'user', kv: ['photoCalibrationValue'] };
-  // Without it the photo would be laid beside the bed.
+  // Asked twice, because without this value the photo would not lie where the bed is.
   const ask = async () => ext.apis?.getConfigs?.({ data });
   const [configs, calibrated] = await Promise.all([
     orNull(() => askTwice(ask)) as Promise<Record<string, unknown> | null>,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Ext } from '@/ext-framework/contract/ext';
 
-// The getters belong to the page: these tests have a page of their own.
+// The getters are module state, so these tests load the module anew.
 vi.resetModules();
 const access = await import('@/main/device-src-bridge/core/device-access');
 const needReset = await import('../core/need-reset');

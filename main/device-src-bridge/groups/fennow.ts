@@ -19,14 +19,14 @@ type Point = { x: number; y: number };
 const point = z.object({ x: z.number(), y: z.number() });
 const pointArgs = ({ x, y }: Point) => [{ x, y }];
 
-/** The group expects a Fennow Max: on another machine a missing operation is a fault like any other. */
+/** These endpoints expect a Fennow Max. On another machine a missing method is a type error. */
 export function operationOf(ext: Ext, name: string) {
   const operation = findMethod(ext, name);
   if (!operation) throw new TypeError(`${name} is not a function`);
   return operation;
 }
 
-/** Extensions throw the name of the check that has refused, or a record with it. */
+/** Extensions throw the name of the check that refused, or a record that contains it. */
 export function mapFennowMaxError(error: unknown, target: object): unknown {
   const ext = target as Ext;
   const { key, message } = (error ?? {}) as { key?: unknown; message?: unknown };
@@ -40,7 +40,7 @@ export function mapFennowMaxError(error: unknown, target: object): unknown {
   return new BusinessError(code, typeof message === 'string' ? message : code);
 }
 
-/** A command without an answer. */
+/** A command that returns nothing. */
 const command = (url: string, method: string, description: string) =>
   fennowEndpoint({ url, method, description, guard: 'none' });
 
@@ -131,7 +131,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** Runs an operation behind its checks and answers the name of the one that refuses. */
+/** Runs a method that is guarded by checks, and returns the name of the check that refused, if any. */
 async function runChecked(ext: Ext, method: string): Promise<string | undefined> {
   let failedKey: string | undefined;
   const onPass = (run: () => unknown) => run();
@@ -298,7 +298,7 @@ const settingEndpoints: BridgeEndpoint[] = [
   ),
   fennowEndpoint({
     url: 'fennowm/setFlameAlarm',
-    // By now somebody else's job may burn.
+    // By the time a delayed call arrives, somebody else's job may be burning.
     begins: ({ value }) => value === 0,
     description: 'Flame alarm: 0 off, 1 low, 3 high',
     request: z.object({ value: z.union([z.literal(0), z.literal(1), z.literal(3)]) }),

@@ -8,7 +8,10 @@ import { connectionGuard } from '../core/schemas';
 import { flag, number, optionalFlag, record, type Shape, text } from '../core/shapes';
 import { currentExt } from './surface-ext';
 
-/** Printers are calibrated side by side, and a cancel names none: the active one may be another. */
+/**
+ * The printer for a cancel, which names none. Several printers can be calibrated at the same time, and the active one need
+ * not be among them.
+ */
 const calibratedPrinter = () =>
   findMeant(
     (ext) => findMethod(ext, 'cancelCalibration') && findMethod(ext, 'runs.isUnderWay')?.('calibration'),
@@ -47,7 +50,7 @@ const ripResult = z
   .nullable();
 const readRipResult = record({ taskId: text, status: text, isQueued: flag, cancelled: optionalFlag });
 
-/** Without a process manager, the operation is what is missing. */
+/** Without a process manager the call fails because of the missing method. */
 const processManager = () => currentExt().processManager ?? {};
 
 const jobEndpoints: BridgeEndpoint[] = [
@@ -61,7 +64,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/startRipProcessForKws',
     job: 'sends',
-    // The print waits there for its start.
+    // The print waits at the printer until it is started there.
     begins: false,
     description:
       'Sends the prepared job, of which the printer makes its print; null when there is none, and when it fails',
@@ -121,7 +124,7 @@ const counts = [
   'continuePassNumber',
 ] as const;
 
-/** Nothing for a reading that is missing. */
+/** Null for a missing value. */
 const reading: Shape<number | null> = (value) => {
   const known = value === undefined || value === null || value === '' ? Number.NaN : Number(value);
   return Number.isFinite(known) ? known : null;
@@ -164,7 +167,7 @@ const informationEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** The film printers' share of the "pv/" family. */
+/** The endpoints with the prefix "pv/" that belong to the film printers. */
 export const filmEndpoints: BridgeEndpoint[] = [
   ...calibrationEndpoints,
   ...jobEndpoints,

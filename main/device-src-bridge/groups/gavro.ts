@@ -77,14 +77,14 @@ const measuringEndpoints: BridgeEndpoint[] = [
 
 // Pictures.
 
-/** A picture that could not be corrected has the kit's own code, for the native diagnosis. */
+/** If a picture could not be corrected, the native side gets the image kit's own error code for its diagnosis. */
 function nameCorrectFailure(error: unknown): unknown {
   const { name, code, message } = (error ?? {}) as { name?: unknown; code?: unknown; message?: unknown };
   if (name !== 'CameraCorrectError' || typeof code !== 'number') return error;
   return new BusinessError(String(code), String(message || 'camera correct failed'));
 }
 
-/** An operation of the cameras. */
+/** For calls that take or correct pictures. */
 const wrapCameraCorrect = <Request extends z.ZodType, Response extends z.ZodType>(
   row: CallEndpoint<Request, Response>,
 ): BridgeEndpoint => gavroEndpoint({ timeoutMs: LONG_WORK_MS, ...row, mapError: nameCorrectFailure });
@@ -321,7 +321,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
   ),
 ];
 
-/** The Gavro: the native editor makes its jobs, and lays its pictures under the design. */
+/** The Gavro. The native editor creates its jobs and shows its pictures under the design. */
 export const gavroEndpoints: BridgeEndpoint[] = [
   ...measuringEndpoints,
   ...cameraEndpoints,

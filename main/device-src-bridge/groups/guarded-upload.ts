@@ -8,9 +8,9 @@ import { beginUploadSnapshot, clearUploadSnapshot, updateUploadSnapshot } from '
 
 export interface UploadOutcome {
   success: 0 | 1;
-  /** The check that refused. */
+  /** The name of the check that refused. */
   failKey?: string;
-  /** Its code for the native side, where it has one. */
+  /** The check's code for the native side, if it has one. */
   code?: string;
   message?: string;
 }
@@ -18,11 +18,11 @@ export interface UploadOutcome {
 export interface UploadWishes {
   /** 1 starts the job after the upload. */
   autoStart: number;
-  /** Checks to pass over. */
+  /** Checks to skip. */
   ignoreKeys: string[];
 }
 
-/** Uploads the current job when the device's checks let it. */
+/** Uploads the current job if the device's checks allow it. */
 export async function uploadGuarded(ext: SurfaceExt, wishes: UploadWishes): Promise<UploadOutcome> {
   const { processManager: manager } = ext;
   const { autoStart, ignoreKeys } = wishes;
@@ -49,7 +49,7 @@ async function uploadByManager(
         isReplaced = (await send()) === false;
       } catch (error) {
         cancelled.throwIfAborted();
-        // Some extensions tell no more of a transfer that has failed.
+        // Some extensions only throw `false` when a transfer has failed.
         throw error === false ? new Error('the job did not reach the machine') : error;
       }
     },
@@ -60,11 +60,11 @@ async function uploadByManager(
   if (result?.code !== -1) return { success: 1 };
   const failKey = typeof result.key === 'string' ? result.key : '';
   const code = codeOfCheck(ext, failKey);
-  // The native screens have texts of their own for the codes that they know.
+  // The native screens have their own texts for the codes that they know.
   return { success: 0, failKey, ...(code ? { code } : { message: result.message }) };
 }
 
-/** For models without a process manager. The first outcome counts. */
+/** For models without a process manager. Only the first outcome counts. */
 export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]): Promise<UploadOutcome> {
   const { processing } = ext;
   if (!processing) return { success: 0, message: 'ext.processing unavailable' };
@@ -86,13 +86,13 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
           },
           { ...knownAnswers(ignoreKeys), hasNoPage: true },
         )
-        // An extension may end it without a word.
+        // An extension may end the upload without calling any of the callbacks.
         .then(() => resolve({ success: 0, message: '' }), reject);
     });
   } catch (error) {
     const orderEnd = orderEndOf(error, cancelled);
     if (orderEnd) throw orderEnd;
-    // What the connection itself has refused, such as a file by the cloud.
+    // A refusal by the connection itself, such as the cloud refusing the file.
     const { cause } = (error ?? {}) as { cause?: unknown };
     const refusal = isBusinessError(cause) && { code: cause.code };
     return { success: 0, ...refusal, message: failureText(error) };

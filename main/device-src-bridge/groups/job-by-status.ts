@@ -7,8 +7,8 @@ import { asText, textOrNull } from '../core/shapes';
 import { type SurfaceExt, serialOf } from './surface-ext';
 import { readUploadSnapshot } from './upload-snapshot';
 
-// Some models have no process manager. The native screens see their jobs all the same: by the machine's
-// status, and by the upload that this surface has started.
+// Some models have no process manager. The native screens can still follow their jobs: by the machine's status, and by the
+// uploads that were started here.
 
 export const pmLogger = createTaggedLogger('[pm-bridge]');
 
@@ -54,7 +54,7 @@ async function snapshotFromDeviceStatus(
     stage = asText(await ext.getCurrentStatus!());
   } catch (error) {
     pmLogger.warn('[nopm-fallback]', operation, failureText(error));
-    // A machine that does not answer may burn on.
+    // A machine that doesn't answer may still be burning, so its last known status counts.
     stage = asText(ext.deviceInfo.currentStatus);
   }
   if (!activeStages.includes(stage)) {

@@ -18,7 +18,7 @@ const photo = {
 const photoGuard: CheckKey[] = [...connectionGuard, ...laserMotionGuard, 'LR_TAKE_PHOTO_FAIL'];
 const motionGuard: CheckKey[] = ['COMMON_BUSY', 'LR_FOCUSING'];
 
-// Where the red and the blue beam meet, on most models.
+// Calibrates where the red and the blue beam meet, on most models.
 const beamEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/calibGetPlan',
@@ -100,7 +100,7 @@ const beamEndpoints: BridgeEndpoint[] = [
 
 const substep = z.object({ substep: z.enum(['uv', 'blue']) });
 
-// The same with a photo for each beam, where the plan says "v2".
+// The same with a photo for each beam, if the plan says "v2".
 const secondBeamEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/calibV2ResetToReady',
@@ -250,8 +250,8 @@ const focusEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-// The camera sees every height alike only after this. The steps in the order in which they are called; the
-// last two are the choices that follow the preview.
+// Calibrates the camera so that it sees all heights alike. The steps are in the order in which they are called. The last two
+// are the choices that follow the preview.
 const consistencyEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/consistencyZReset',

@@ -20,7 +20,7 @@ const borderEndpoints: BridgeEndpoint[] = [
   }),
   workEndpoint({
     url: 'lr/replaceWalkBorder',
-    // The frame may have ended while the phone slept.
+    // A delayed call must not start a new frame: the last one may have ended while the phone slept.
     begins: true,
     description: 'Frames another outline from now on: path data in millimetres of the canvas',
     request: z.object({ source: z.string() }),
@@ -45,7 +45,7 @@ const borderEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-// MD mode: the machine starts a job only with its key in place and the room's door closed.
+// MD mode: the machine starts a job only if its key is in place and the door of the room is closed.
 const safetyKeyEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/setMdMode',
@@ -70,7 +70,8 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
       const before = knownMode();
       const configs = (await getConfigs()) as { mdMode?: unknown } | undefined;
       const known = knownMode();
-      // An answer without it must not allow what the mode forbids, nor does one from before a change count.
+      // If the answer lacks the mode, the known one counts, as nothing may be allowed that the mode forbids. If the mode was
+      // changed meanwhile, the answer is outdated.
       const mdMode = Boolean(known === before ? (configs?.mdMode ?? known) : known);
       await updateMode(mdMode);
       return { mdMode };
@@ -120,10 +121,10 @@ const informationEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** Some models tell their networks by name, others by records. */
+/** Some models list their networks as names, others as records. */
 const networkName: Shape<string> = (network) => asText(isRecord(network) ? network.ssid : network);
 
-// Over a cable or the machine's own network. Neither requests nor answers may reach a log.
+// Used over a cable or the machine's own network. Neither requests nor answers may be logged.
 const wifiEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/listWifi',
@@ -192,11 +193,11 @@ const powerLossEndpoints: BridgeEndpoint[] = [
       const query = assertExtMethod(ext, 'apis.getPowerResume');
       const answer = (await query({ params: { action: 'query' } })) ?? null;
       const status = (answer as { status?: unknown } | null)?.status === true;
-      // With the safety key on, no job goes on by itself; a first calibration comes before any job.
+      // With the safety key on, no job may go on by itself. And a first calibration has to come before any job.
       const info: LaserInfo = ext.deviceInfo;
       const mdMode = info.mdMode === true;
       const calibrationPending = info.secondOffsetFlag === false;
-      // With another job, what lies in the machine is no longer what the interrupted one has begun.
+      // If another job has run since, the machine no longer holds the material of the interrupted one.
       const canGoOn = (ext as SurfaceExt).powerFailure?.canGoOn !== false;
       return {
         shouldPrompt: status && !mdMode && !calibrationPending && canGoOn,
@@ -220,7 +221,7 @@ const powerLossEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** The "lr/" family beside its calibrations. */
+/** The endpoints with the prefix "lr/", except for the calibrations. */
 export const laserEndpoints: BridgeEndpoint[] = [
   ...borderEndpoints,
   ...safetyKeyEndpoints,

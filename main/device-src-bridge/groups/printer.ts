@@ -17,7 +17,7 @@ const dir = z.literal([1, -1]);
 
 const motionResult = z.object({
   success: z.boolean(),
-  /** For the user. */
+  /** A text for the user. */
   reason: z.string(),
   errCode: z.int().nullable(),
 });
@@ -177,7 +177,7 @@ const headEndpoints: BridgeEndpoint[] = [
 const readNumber: Shape<number | null> = (value) =>
   value === null || value === undefined || value === '' ? null : numberOrNull(Number(value));
 
-/** Printers whose plate is being scanned: a cancel names none, and the active one may be another. */
+/** Printers whose plate is being scanned. A cancel names no printer, and the active one may be another. */
 const scanned: object[] = [];
 
 const plateEndpoints: BridgeEndpoint[] = [
@@ -214,7 +214,7 @@ const plateEndpoints: BridgeEndpoint[] = [
     response: z.object({ cancelled: z.boolean() }),
     async run() {
       const printers = new Set(scanned);
-      // Its own page may be scanning the active one, too.
+      // The active printer's own page may also be scanning.
       if (!printers.size || findMethod(findActiveExt(), 'cancelCisScan')) printers.add(currentExt());
       const cancels = [...printers].map((ext) => assertExtMethod(ext, 'cancelCisScan')());
       return { cancelled: (await Promise.all(cancels)).some(isCancelled) };
@@ -245,7 +245,7 @@ function readScan(answer: unknown): { diskPath: string } {
   );
 }
 
-/** What the native screens ask of all printers; each model has some of it. */
+/** Calls that are made for all printers. Each model supports some of them. */
 export const printerEndpoints: BridgeEndpoint[] = [
   ...motionEndpoints,
   ...settingEndpoints,

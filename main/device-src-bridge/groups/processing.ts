@@ -44,7 +44,7 @@ const generateResult = {
     gcodePreViewPath: z.string().optional(),
     snapShotScale: z.number().optional(),
   }),
-  /** The generator's own result also holds the whole design. */
+  /** Only these fields: the generator's own result also contains the whole design. */
   shape: record({
     code: numberOr(-1),
     gcode: optionalText,
@@ -186,7 +186,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** Models that never minimise have nothing to do; for others the missing manager is a fault. */
+/** Models that never minimise have nothing to do here. For other models a missing manager is an error. */
 function minimizer({ needed = false } = {}): object {
   const { minimizedProcessManager, processManager } = currentExt();
   if (minimizedProcessManager) return minimizedProcessManager;
@@ -283,7 +283,7 @@ const checkedEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** The job of the current device, as the native job screens drive it. */
+/** The job of the current device, as the native job screens control it. */
 export const processingEndpoints: BridgeEndpoint[] = [
   ...programEndpoints,
   ...jobEndpoints,

@@ -8,7 +8,7 @@ import { optionalName } from '../core/schemas';
 import { optionalFlag, optionalNumber, optionalText, record, wrapped } from '../core/shapes';
 import { estimateSeconds } from './estimate';
 
-// The Sablo and the Sablo Mini have no page: the native screens make the programs and drive the machine.
+// The Sablo and the Sablo Mini have no page here: the native screens create the programs and control the machine.
 
 const UPLOAD_TIMEOUT = 600_000;
 
@@ -34,7 +34,7 @@ const settings = record({
 const switchEndpoint = (url: string, name: string, description: string): BridgeEndpoint =>
   callEndpoint({
     url,
-    // The lid's check can be switched off at work: by now that may be somebody else's job.
+    // The lid's check can be switched off during a job. By the time a delayed call arrives, that may be somebody else's.
     begins: ({ value }) => name === 'gapCheck' && !value,
     description,
     request: z.object({ value: z.boolean() }),
@@ -45,7 +45,7 @@ const switchEndpoint = (url: string, name: string, description: string): BridgeE
 
 const frame = z.object({ gcode: z.string().min(1), loop: z.boolean().optional() });
 
-/** A command of the machine itself, without an answer. */
+/** A command to the machine itself that returns nothing. */
 const commandEndpoint = (url: string, method: string, description: string): BridgeEndpoint =>
   callEndpoint({ url, description, method, guard: 'none' });
 
@@ -172,7 +172,7 @@ export const sabloEndpoints: BridgeEndpoint[] = [
     timeoutMs: UPLOAD_TIMEOUT,
     request: z.object({
       gcodePath: z.string(),
-      /** The new job’s, not a machine’s: without one it gets a name of its own. */
+      /** The id of the new job. If it is missing, one is created. */
       taskId: optionalName,
       autoStart: z.boolean().optional(),
       ignoredKeys: z.array(z.string()).optional(),

@@ -4,7 +4,7 @@ import type { TaskManager } from '@/ext-framework/contract/task-manager';
 import { requireExt } from '@/main/device-src-bridge/core/device-access';
 import { textOrNull } from '../core/shapes';
 
-/** A precondition of a device action; exactly true blocks the action. */
+/** A condition for a device action. Only exactly `true` blocks the action. */
 interface CheckRule {
   check?(ext: Ext, args: readonly unknown[]): unknown;
   isOfJob?: boolean;
@@ -20,8 +20,8 @@ export interface DeviceChecker {
 }
 
 /**
- * Hands the allowed upload to `run`, and answers a refusal with the code -1 and the key of the check. The upload
- * itself answers false when a newer one has taken its place.
+ * Passes the allowed upload to `run`. If a check refuses, the result has the code -1 and the name of the check. The upload
+ * itself returns false if a newer one has replaced it.
  */
 export type GuardedUpload = (
   run: (upload: () => Promise<unknown>) => Promise<unknown>,
@@ -29,15 +29,15 @@ export type GuardedUpload = (
   options: { autoStart: number; ignoreKeys: string[] },
 ) => Promise<{ code?: number; key?: unknown; message?: string } | undefined>;
 
-/** Members of extensions that only the call surface uses; many models lack some of them. */
+/** Members of extensions that only the native side's calls use. Many models lack some of them. */
 export interface SurfaceExt extends Ext {
-  /** An assigned record is merged. */
+  /** When a record is assigned, it is merged into the old one. */
   data: Record<string, unknown>;
   readonly taskManager: TaskManager;
   readonly processManager?: ProcessManager & { uploadGCode?: GuardedUpload };
   readonly checker?: { device?: DeviceChecker };
   readonly snResourcePath?: { readonly previewPath?: string };
-  /** Of a job that a loss of power has broken off: no other one has come since. */
+  /** After a power loss: whether the interrupted job can go on, because no other job has run since. */
   readonly powerFailure?: { readonly canGoOn: boolean };
   checkDataBeforeProcess?(answers: { ignoreKeys: readonly string[] }): Promise<unknown>;
   getCurrentStatus?(): unknown;
@@ -52,7 +52,7 @@ export function serialOf({ deviceInfo }: SurfaceExt): string {
   return typeof deviceInfo.snCode === 'string' ? deviceInfo.snCode : '';
 }
 
-/** The job that this app has made for the device. */
+/** The id of the job that this app has made for the device. */
 export function localTaskId(ext: SurfaceExt): string | null {
   const snCode = serialOf(ext);
   return snCode ? textOrNull(ext.taskManager.getTask(snCode)?.id) : null;

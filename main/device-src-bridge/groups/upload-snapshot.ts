@@ -1,4 +1,4 @@
-/** The progress of an upload that this surface has started itself. */
+/** The progress of an upload that was started by a call of the native side. */
 export interface UploadProgressSnapshot {
   readonly instanceId: string;
   taskId: string;
@@ -6,10 +6,10 @@ export interface UploadProgressSnapshot {
   percent: number | null;
 }
 
-/** The last one of each machine, by its instance id. */
+/** The last upload to each machine, by its instance id. */
 const uploads = new Map<string, UploadProgressSnapshot>();
 
-/** Takes the place of an older upload to the machine, whose reports no longer count. */
+/** Replaces an older upload to the machine, whose progress no longer counts. */
 export function beginUploadSnapshot(instanceId: string): UploadProgressSnapshot {
   const snapshot = { instanceId, taskId: '', percent: null };
   uploads.set(instanceId, snapshot);
@@ -30,7 +30,7 @@ export function clearUploadSnapshot(snapshot: UploadProgressSnapshot): void {
   if (uploads.get(instanceId) === snapshot) uploads.delete(instanceId);
 }
 
-/** What is known of the device's upload, once it has reported progress. */
+/** The progress of the upload to the device; undefined before the first report. */
 export function readUploadSnapshot(instanceId: string): { percent: number; taskId: string } | undefined {
   const { percent = null, taskId = '' } = uploads.get(instanceId) ?? {};
   return percent === null ? undefined : { percent, taskId };

@@ -11,7 +11,7 @@ const logger = createTaggedLogger('[pv-bridge]');
 
 const gate = z.object({ ok: z.boolean(), code: z.string() });
 
-/** The first of the fields that tells a reason. */
+/** Returns the first of the given fields that contains a reason. */
 function readGate(...reasons: string[]): Shape<z.infer<typeof gate>> {
   return (answer) => {
     const { ok, ...fields } = (answer ?? {}) as Record<string, unknown>;
@@ -183,7 +183,7 @@ const printCalibrationEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** How a UV printer gets to know its own parts. */
+/** The calibrations with which a UV printer measures its own parts. */
 export const uvCalibrationEndpoints: BridgeEndpoint[] = [
   ...initialCalibrationEndpoints,
   ...alignmentEndpoints,

@@ -10,17 +10,17 @@ import { currentExt } from './surface-ext';
 
 const logger = createTaggedLogger('[pv-bridge]');
 
-/** Several printers work at the same time: a page asks about its own. */
+/** Several printers may work at the same time, so each page names its own. */
 const target = ({ snCode }: { snCode?: string }) => requireExtBySn(snCode);
 const ofPrinter = { request: bySerial, target };
 
 const headRow = z.object({
   road: z.int(),
   displayName: z.string().optional(),
-  /** Nothing while it can't be read. */
+  /** Null or undefined if it can't be read. */
   tempC: z.number().nullish(),
 });
-/** True while it is open, nothing while it isn't known. */
+/** True if open; null or undefined if unknown. */
 const openOrNot = z.boolean().nullish();
 const doorStatus = z.object({ front: openOrNot, rear: openOrNot, lid: openOrNot });
 const coolingState = z.object({
@@ -179,5 +179,5 @@ const readHeads = list(
   record({ ink_road: number, exit_state: flag, work_state: number, temp: number, ink_type: optionalNumber }),
 );
 
-/** The heat of a UV printer's heads. */
+/** Heating and cooling of a UV printer's heads. */
 export const uvHeatEndpoints: BridgeEndpoint[] = [...coolingEndpoints, ...heatingEndpoints];

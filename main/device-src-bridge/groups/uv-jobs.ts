@@ -69,7 +69,7 @@ const commandEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** A loss of power mostly cuts off the jobs of all printers, and the screen shows that of one. */
+/** A power loss usually interrupts the jobs of all printers, but the screen shows only one of them. */
 const interrupted = resumedService();
 
 const resumeEndpoints: BridgeEndpoint[] = [
@@ -97,7 +97,7 @@ const resumeEndpoints: BridgeEndpoint[] = [
 
 const place = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() });
 
-/** Lengths in mm, files below `baseDir`. */
+/** Lengths are in mm. Files are relative to `baseDir`. */
 const previewElement = z.object({
   id: z.string().optional(),
   index: z.int(),
@@ -170,5 +170,5 @@ const designEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** Jobs of the UV printer, its share of the "pv/" family. */
+/** The endpoints with the prefix "pv/" for jobs of the UV printer. */
 export const uvJobEndpoints: BridgeEndpoint[] = [...commandEndpoints, ...resumeEndpoints, ...designEndpoints];

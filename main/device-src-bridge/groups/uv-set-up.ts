@@ -119,5 +119,5 @@ const onboardingEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-/** How a new UV printer comes to its first ink, and which part of its set-up is next. */
+/** The first filling with ink of a new UV printer, and the next step of its set-up. */
 export const uvSetUpEndpoints: BridgeEndpoint[] = [...inkGuideEndpoints, ...onboardingEndpoints];

@@ -5,16 +5,16 @@ import { extMember } from '../core/call';
 import { CANCELLED } from '../core/errors';
 import { flag, record, type Shape, text } from '../core/shapes';
 
-// Long tasks are started and answered at once; their steps and their end come as pushes.
+// Long tasks return at once after their start. Their steps and their end are pushed.
 
 export const startAck = z.object({
   accepted: z.boolean(),
-  /** Why it hasn't begun: the key of a text, or a code. */
+  /** Why the task was refused: the key of a text, or a code. */
   code: z.string(),
 });
 export const readAck = record({ accepted: flag, code: text });
 
-/** Some screens tell a busy printer from the other refusals by the failure of their call. */
+/** Some screens recognise a busy printer only by an error, so that refusal is thrown. */
 export const ackUnlessBusy =
   (task: string): Shape<z.infer<typeof startAck>> =>
   (answer) => {
@@ -26,13 +26,13 @@ export const ackUnlessBusy =
 export const parking = z.object({ success: z.boolean(), code: z.string() });
 
 /**
- * The targets of a service, or of the printer itself, whose work goes on with a later call: a retry, or what the user has
- * read off a print. That names no printer: another one, to which he has turned meanwhile, would begin unprepared, or have
- * its prints spoilt.
+ * For work that a later call continues, such as a retry, or values that the user has read off a print. The later call names
+ * no printer. If the user has turned to another one meanwhile, that one would start unprepared, or its prints would be
+ * spoilt.
  */
 export function resumedService(name?: string) {
   const target: () => object = name ? extMember(name) : requireExt;
-  /** Since the app's start. */
+  /** The printers on which the work was started since the app's start. */
   const begun = new Set<string>();
   return {
     target,

@@ -12,15 +12,15 @@ import { tellNative, tellWhenNew } from './native-side';
 import type { ProcessingStateBridge } from './processing-state-bridge';
 import { TaskListBridge } from './task-list-bridge';
 
-/** As deep as the fields of the rows, and no deeper. */
+/** How deep the rows are observed: as deep as their fields. */
 const ROW_FIELDS = 2;
-/** The whole list goes out whenever one of its machines answers, and there may be hundreds. */
+/** The whole list is sent whenever one machine answers, and there may be hundreds. */
 const LIST_INTERVAL = 500;
 
-/** Behind a reload of the page the native side still holds what the page before has told. */
+/** Sent at the start too: after a reload of the page the native side still has the old page's values. */
 const FROM_START = { immediate: true };
 
-/** The user whose device it was has gone. */
+/** Sent when the user of the device has signed out. */
 const noDevice: ConnectStatus = {
   id: '',
   ip: '',
@@ -47,7 +47,7 @@ export interface MirroredParts {
   mqttClient: Pick<AccountMqttClient, 'mqttConnected'>;
 }
 
-/** Tells the native side of every change of the current device and of the list, for as long as the page lives. */
+/** Tells the native side of every change of the current device and of the device list, as long as the page lives. */
 export function mirrorCurrentDevice(
   { deviceManager: device, onlineDeviceManager: list, mqttClient }: MirroredParts,
   processingState: ProcessingStateBridge,
@@ -55,7 +55,7 @@ export function mirrorCurrentDevice(
   const taskLists = new TaskListBridge();
   let leaveMachine: (() => void) | undefined;
 
-  // These are often written anew without a change.
+  // These values are often set again without a change.
   const tellDeviceInfo = tellWhenNew(
     () => device.deviceInfo.value,
     (to, info) => to.deviceInfo(info),
@@ -76,7 +76,7 @@ export function mirrorCurrentDevice(
   );
 
   onAuthStateChange((event) => {
-    // Until then nobody on the native side looks at devices.
+    // Before these services exist, the native side doesn't use devices.
     if (!globalThis.KWS) return;
     const row = findByAddress(list.allDevices, event.ip);
     void tellNative((to) => to.authState({ ...event, sn: row?.sn, deviceId: row && String(row.id) }));
@@ -112,7 +112,7 @@ export function mirrorCurrentDevice(
   );
   watch(device.connected, (isConnected) => tellNative((to) => to.connected(isConnected)), FROM_START);
   watch(() => device.connectStatus, tellConnectStatus, { deep: true, ...FROM_START });
-  // A machine that is back counts as connected before it is among these.
+  // Watches this list, not `connected`: a machine that is back counts as connected before it is in the list.
   watch(
     () => [...device.connectedExts.values()],
     (connected) => taskLists.reconcileProcessingTaskListListeners(connected),

@@ -19,10 +19,10 @@ const connectStatus = z.object({
   cloudConnected: z.boolean(),
 });
 
-/** What is known of each machine, by its instance key. */
+/** The last known state of each machine, by its instance id. */
 const interruptions = new Map<string, ResetInterruption>();
 
-/** What the native side hears of the device that the app works with, and of those it could work with. */
+/** What the native side is told about the current device and all others. */
 export const devicePushes = {
   authState: defineState({
     name: 'deviceAuthState',
@@ -96,7 +96,7 @@ export const devicePushes = {
     description: "Whether the account's line to the cloud is up",
     payload: z.boolean(),
   }),
-  /** Takes every interruption of the current device and tells those that are news. */
+  /** Called with the current device's state. Tells the native side only about new interruptions. */
   needReset(machine: string, { isInterrupted, reason }: { isInterrupted: boolean; reason: unknown }) {
     const now = { resetInterrupt: isInterrupted, reason: toNeedResetReason(reason) };
     const notice = needResetNotice(interruptions.get(machine), now);

@@ -23,7 +23,10 @@ function onHeadMoved({ x, X = 0, y, Y = 0 }: ExtEventArgs['autoReportPoint'][0])
   void tellNative((to) => to.laserHeadPosition(position));
 }
 
-/** Passes on what the machine's head and keys do, until the result is called. */
+/**
+ * Forwards the movements of the machine's head and the presses of its button to the native side. Returns a function that
+ * ends this.
+ */
 export function followMachineSignals(ext: Ext): () => void {
   ext.on('autoReportPoint', onHeadMoved);
   ext.on('SHOERT_PRESS', onShortPress);

@@ -26,7 +26,7 @@ export const SILENT_MESSAGES: readonly ExtMessageType[] = [
   'ext:processing:upload-progress',
 ];
 
-/** By which push each message of an extension reaches the native side. */
+/** The push that forwards each kind of extension message to the native side. */
 export const messagePushes: Partial<Record<ExtMessageType, Publish>> = {
   'ext:update:firmware': state('firmwareUpdate', 'common', 'Progress of a firmware update', {
     progress: number,

@@ -19,7 +19,10 @@ const started = new Promise<void>((resolve) => {
 });
 let loading: Promise<NativePushes> | undefined;
 
-/** Without pushes the screens would show an idle machine: those of a failed load wait for the next one. */
+/**
+ * Loading is tried several times, as without pushes the screens would show a running machine as idle. If all tries fail, the
+ * waiting pushes are lost, and the next push starts a new load.
+ */
 async function pushes(): Promise<NativePushes> {
   await started;
   loading ??= askPatiently(loadPushes).catch((error) => {
@@ -30,14 +33,14 @@ async function pushes(): Promise<NativePushes> {
 }
 
 /**
- * Lets the pushes out that have gathered so far, and all that follow. Their declarations bring the validation
- * library with them, which the first page does without.
+ * Sends all pushes that have waited so far, and lets later ones through. They wait because their declarations need the
+ * validation library, which would slow down the first page.
  */
 export function startTellingNative(): void {
   start();
 }
 
-/** Tells the native side something, in the order of the calls. Never fails. */
+/** Sends something to the native side, in the order of the calls. Never fails. */
 export async function tellNative(
   push: (to: NativePushes) => unknown,
   failure = 'a push failed',
@@ -49,7 +52,7 @@ export async function tellNative(
   }
 }
 
-/** A call of the result tells the native side the value of that moment, unless it is the one told last. */
+/** Returns a function that sends the current value to the native side, unless that was the last one sent. */
 export function tellWhenNew<T>(
   read: () => T,
   push: (to: NativePushes, value: T) => unknown,

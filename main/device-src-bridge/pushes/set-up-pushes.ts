@@ -20,7 +20,7 @@ function stateRow<Payload extends z.ZodType>(
   return { source, push: (state: Readonly<ProvisioningState>) => void publish(read(state)) };
 }
 
-/** What the native side sees of a running set-up. */
+/** The state of a running set-up that the native side sees. */
 export const statePushes = [
   stateRow('isScanning', 'The phone looks for new machines', flag, (state) => state.isScanning),
   stateRow(

@@ -7,17 +7,17 @@ interface DeviceTaskList extends Required<TaskListSnapshot> {
   deviceId: string;
 }
 
-/** Tells the native side of the task lists of all connected devices. */
+/** Tells the native side about the task lists of all connected devices. */
 export class TaskListBridge {
   private readonly processingTaskListSubs = new Map<string, { unsub: () => void; snCode: string }>();
   private readonly processingTaskListSnapshots = new Map<string, DeviceTaskList>();
 
   constructor() {
-    // Those of the page before a reload are nobody's any more.
+    // After a reload, the native side still has the old page's lists. This clears them.
     this.push();
   }
 
-  /** Follows those that are connected now, and no others. */
+  /** Follows the devices that are connected now, and stops following all others. */
   reconcileProcessingTaskListListeners(connected: Iterable<Ext>): void {
     const alive = new Set<string>();
     for (const ext of connected) {

@@ -8,7 +8,7 @@ import { tellNative } from '../pushes/native-side';
 
 const logger = createLogger('[KwsExtService]');
 
-/** Fetching the log from the device makes up this much of the progress, its upload the rest. */
+/** The percentage of the progress that counts for fetching the log from the device. The rest is its upload. */
 const FETCH_SHARE = 90;
 
 const APP_NAMES: Record<HostType, string> = { vyx: 'threnwick-app_v2', kws: 'orvel-mobile' };
@@ -29,7 +29,7 @@ export interface DeviceLogServices {
   getHostType(): Promise<HostType | undefined>;
 }
 
-/** Fetches the logs of devices and takes them to the cloud, for the maker's support. */
+/** Fetches the logs of devices and uploads them for the maker's support. */
 export class DeviceLog {
   private deviceLogGetProgressPumped = false;
 
@@ -63,7 +63,7 @@ export class DeviceLog {
     return new File([content], name, { type: content.type });
   }
 
-  /** Completes when the upload has begun; how it goes on is told as the log's status. Never fails. */
+  /** Resolves when the upload has begun. Its progress is reported as the log's status. Never fails. */
   async uploadDeviceLog(ext = this.services.currentExt()): Promise<void> {
     const { createUploader, getUserToken, getHostType } = this.services;
     const onError = (failReason: unknown) =>

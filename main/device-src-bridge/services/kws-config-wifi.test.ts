@@ -22,7 +22,7 @@ test('of two machines that are removed at once the one goes that the cloud has l
     removeDevice: ({ id }) => removed.push(id),
   });
   for (const id of ['A', 'B']) service.unBindDevice(id);
-  // The list is read anew ahead of the answer.
+  // The list is updated before the cloud has answered.
   listed.delete('A');
   await vi.waitFor(() => expect(removed).not.toEqual([]));
   expect(removed).toEqual(['A']);

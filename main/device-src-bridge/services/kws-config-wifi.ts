@@ -13,23 +13,26 @@ import { effectPushes, publishBindSuccess, publishBoundDevice, statePushes } fro
 
 const logger = createLogger('[KwsConfigWifi]');
 
-/** So long the cloud's word on the new machine is waited for. */
+/** How long to wait until the cloud tells which machine was added. */
 const IDENTITY_LIMIT = 30_000;
 
 export interface ConfigWifiParts {
   createViewModel(): BleConfigWifiViewModel;
   notices: BoundDeviceNotices;
   findDevice(id: string): DeviceItem | undefined;
-  /** As the cloud has them now, or nothing when it doesn't tell. */
+  /** The account's machines as the cloud lists them now; undefined if it doesn't answer. */
   readDevices(): Promise<readonly DeviceItem[] | undefined>;
-  /** Drops the connection and the row of a machine that has left the account. */
+  /** Closes the connection and removes the row of a machine that has left the account. */
   removeDevice(device: DeviceItem): void;
 }
 
-/** Lets the native screens set up a new machine; its state and all outcomes are pushed to them. */
+/** Lets the native screens set up a new machine. Its state and all results are pushed to them. */
 export class KwsConfigWifi implements ConfigWifiService {
   private viewModel: BleConfigWifiViewModel | undefined;
-  /** By id. The list may lose them before the cloud has answered, but their connections stay. */
+  /**
+   * Machines that are being unbound, by id. The list may drop them before the cloud has answered, but their connections
+   * still have to be closed.
+   */
   private readonly leaving = new Map<string, DeviceItem | undefined>();
 
   constructor(private readonly parts: ConfigWifiParts) {}
@@ -156,7 +159,7 @@ export class KwsConfigWifi implements ConfigWifiService {
           },
         );
       }
-      // One chunk of data may bring several effects, and the native screens count on each of them.
+      // `sync`, because one chunk of data may cause several effects, and the native screens need each of them.
       const onEffect = (source: keyof typeof model.uiEffect, take: (effect: unknown) => void) =>
         watch(
           () => model.uiEffect[source],
@@ -174,7 +177,10 @@ export class KwsConfigWifi implements ConfigWifiService {
     });
   }
 
-  /** The cloud tells which machine it is, as a rule a little earlier than the machine that it is bound. */
+  /**
+   * Which machine was added is known from the cloud. Usually the cloud tells this shortly before the machine reports its
+   * success.
+   */
   private async onBindSuccess(): Promise<void> {
     const { notices } = this.parts;
     const identity = notices.get();

@@ -24,7 +24,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** What the native side was told under a name since the last look. */
+/** What the native side was told under this name since the last call. */
 async function told(name: string): Promise<unknown[]> {
   await vi.dynamicImportSettled();
   await vi.advanceTimersByTimeAsync(0);
@@ -151,7 +151,7 @@ test('the status word stands in for a process manager, and each state is told on
   expect(unsubscribe).toHaveBeenCalledOnce();
 });
 
-/** The answer has a machine tell of its job. */
+/** Returns a function that makes the machine report its job. */
 async function followJob() {
   const { service, connect } = await createService();
   let follow!: (state: Partial<ProcessingStateSnapshot>) => void;
@@ -167,7 +167,7 @@ test('whose job a machine has that is found again, and that it is connected, is 
   const follow = await followJob();
   const found = { stage: 'BEFORE_START', isProcessing: true, uploadProgress: 100 } as const;
   follow({ ...found, isLocalTask: false });
-  // The user sends his own job, of which the machine has nothing yet.
+  // The user sends his own job, but the machine has not received anything yet.
   follow({ ...found, isLocalTask: true, uploadProgress: 1 });
   expect(await told('processingState')).toEqual([{ ...found, isLocalTask: false }]);
   for (const isLocalTask of [true, true]) follow({ ...found, isLocalTask });
@@ -236,7 +236,7 @@ test('the task lists of all connected devices are told together', async () => {
   };
   for (const row of [0, 1]) {
     const ext = await connect(row, { processingTaskBridge });
-    // Whatever changes, the lists are looked at again.
+    // Any change makes the app look at the lists again.
     world.manager.sessionRegistry.updateStatus(ext.instanceId, {
       ...world.manager.latestConnectStatus!,
     });

@@ -31,13 +31,15 @@ export interface ExtServiceParts extends MirroredParts {
   deviceLog: Omit<DeviceLogServices, 'currentExt'>;
 }
 
-/** Of a machine that can't be reached now. The attempts for the current one go on, and a success is told by a push. */
+/**
+ * Throws if the machine can't be reached now. The app still tries to connect the current one, and pushes a later success.
+ */
 function assertConnected<T extends Ext | undefined>(ext: T): T {
   if (ext?.connected !== false) return ext;
   throw new BusinessError('COMMON_DISCONNECTED', 'the device cannot be reached');
 }
 
-/** How the native screens see and drive the devices: their calls come in here, and they hear of all changes. */
+/** Gives the native screens access to the devices: it receives their calls and tells them about all changes. */
 export class KwsExtService implements ExtService {
   private readonly processingState: ProcessingStateBridge;
   private readonly deviceLog: DeviceLog;
@@ -133,12 +135,12 @@ export class KwsExtService implements ExtService {
 
   async updateFirmware(found: FirmwareCheckResult): Promise<void> {
     const ext = this.ext();
-    // It answers once the update has begun, or is refused.
+    // Resolves when the update has begun, and fails if it is refused.
     if (ext?.config?.runsOwnUpdate && ext.startFirmwareUpdate) {
       await ext.startFirmwareUpdate(found);
       return;
     }
-    // A laser takes the file itself: it would burn the address.
+    // A laser expects the file itself. It would take the text of the address for its firmware.
     if (ext?.config?.machineType === 'LASER') {
       throw new BusinessError('METHOD_NOT_AVAILABLE', 'a laser is not updated by an address');
     }
@@ -177,7 +179,7 @@ export class KwsExtService implements ExtService {
       if (!SILENT_MESSAGES.includes(eventType)) logger.warn('Unknown event type', eventType);
       return undefined;
     });
-    // The screens keep one state: behind another machine's, that of the current one has to come again.
+    // The screens keep only one state. After that of another machine, the current one's has to be sent again.
     if (eventType !== 'ext:processing:state') return;
     const { instanceId } = payload as ProcessingStateSnapshot;
     if (instanceId !== this.ext()?.instanceId) this.processingState.rebindProcessingStateListener();

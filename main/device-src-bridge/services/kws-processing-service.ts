@@ -15,10 +15,10 @@ const DEFAULT_PROJECT = 'vyxFile.vyx';
 
 export interface ProcessingServiceParts {
   device: Pick<CurrentDeviceHolder, 'ext' | 'extId'>;
-  /** Loaded with the first program that is asked for. */
+  /** Loaded when the first program is needed. */
   loadGenerator(): Promise<Pick<GcodeGeneratorService, 'generateGcodeByVyx'>>;
   getAppDataPath(): string;
-  /** The last program belongs to no machine. */
+  /** Notes that the last program was made for no machine. */
   disownProgram(): Promise<void>;
 }
 
@@ -43,12 +43,12 @@ export class KwsProcessingService implements ProcessingService {
       });
     const result = await (ext ? ext.generatePrograms(false, generate) : generate());
     if (!ext) await this.parts.disownProgram();
-    // It may have been cancelled while it was being stored, and is sent next.
+    // The job may have been cancelled while its program was being stored, and would be sent next.
     ordered?.throwIfAborted();
     return result;
   }
 
-  /** Frames on the device that was the current one when the program was asked for. */
+  /** Frames on the device that was the current one when the call was made. */
   async walkBorder(path: string): Promise<GenerateResult> {
     const { ext, deviceType } = this;
     const cancelled = ext.orders.begin('frame');
@@ -70,7 +70,7 @@ export class KwsProcessingService implements ProcessingService {
     return this.parts.device.extId.value || undefined;
   }
 
-  /** A command that reaches no machine must not pass for done. */
+  /** Throws without a device, so that a command which reaches no machine doesn't seem to succeed. */
   private get ext(): Ext {
     const ext = this.parts.device.ext.value;
     if (!ext) throw new BusinessError('NO_ACTIVE_DEVICE', 'no active device');
@@ -81,11 +81,11 @@ export class KwsProcessingService implements ProcessingService {
     await this.ext.processing.stopWalkBorder();
   }
 
-  /** Nothing when nobody can tell, as without a job. */
+  /** Undefined if the time is unknown, as without a job. */
   async estimatedTime(): Promise<number | undefined> {
     try {
       const seconds = await this.parts.device.ext.value?.processing.estimatedTime();
-      // Below 0 it is not known.
+      // A negative number means unknown.
       return Number(seconds) >= 0 ? seconds : undefined;
     } catch (error) {
       logger.error('estimatedTime error', failureRecord(error));
@@ -93,14 +93,15 @@ export class KwsProcessingService implements ProcessingService {
     }
   }
 
-  /** Completes when the job is on the device. */
+  /** Resolves when the job is on the device. */
   async uploadGcode(): Promise<void> {
     const { ext } = this;
     try {
       const cancelled = ext.orders.begin('job');
-      // That of a large program takes long: behind it the native side may have written another machine's.
+      // Not awaited here: for a large program it takes long, and meanwhile the native side might store another machine's
+      // program.
       const estimated = this.estimatedTime();
-      // A cancel of the same moment leaves nothing to upload.
+      // If the user cancels at the same moment, nothing is uploaded.
       await Promise.resolve();
       cancelled.throwIfAborted();
       await uploadJob(ext, cancelled, estimated);
@@ -127,7 +128,9 @@ export class KwsProcessingService implements ProcessingService {
   }
 }
 
-/** A refused check comes as a mere status, and an upload whose page was left ends without a word. */
+/**
+ * Throws if a check refuses, which the extension reports only as a status, and if the upload ends without having succeeded.
+ */
 async function uploadJob(
   ext: Ext,
   cancelled: AbortSignal,

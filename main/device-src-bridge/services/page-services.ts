@@ -18,7 +18,7 @@ import { KwsConfigWifi } from './kws-config-wifi';
 import { KwsExtService } from './kws-ext-service';
 import { KwsProcessingService } from './kws-processing-service';
 
-// The three services that the native screens and the developers' pages know as `KWS`.
+// The three services that the native screens and the developers' pages find in `KWS`.
 
 export const kwsExtService = new KwsExtService({
   deviceManager,
@@ -62,13 +62,13 @@ export const kwsProcessingService = new KwsProcessingService({
 });
 
 export const kwsConfigWifi = new KwsConfigWifi({
-  // The native screens are no page, so their view model belongs to none.
+  // Created directly, as the native screens belong to no page that would own the view model.
   createViewModel: () => new NativeConfigWifiViewModel(),
   notices: boundDeviceNotices,
   findDevice: (id) => onlineDeviceManager.findDevice(id),
   readDevices: () => onlineDeviceManager.getUserBindDevices(),
   removeDevice(device) {
-    // It was given a job while the cloud took its time.
+    // The machine was given a job while the cloud was slow to answer. It is removed only after that job.
     if (deviceManager.isAtOwnJob(device.id)) return mqttClient.handleDeviceUnbind(device.id);
     connectionManager.removeDeviceConnection(device);
     onlineDeviceManager.removeBoundDevice(device.id);

@@ -14,7 +14,7 @@ function drawAll<T extends Record<string, Scene>>(scenes: T, look: Look): Pictur
   ) as Pictures<T>;
 }
 
-/** Pictures of states that no model has for its own. */
+/** Pictures of states that are the same for all models. */
 export const commonDeviceIcons = computed(() => {
   const isDark = DarkModeManager.isDarkMode.value;
   console.log('==>isDarkMode', isDark);
@@ -28,7 +28,7 @@ export const deviceListImage = computed(() => {
   return { netErrorImage, emptyImage, ...searches };
 });
 
-/** The pictures of one model beside the common ones. Which guides there are depends on the model. */
+/** The pictures of one model, together with the common ones. Not every model has all guides. */
 export type DeviceAssetSet = Omit<Pictures<typeof statusScenes>, 'WaitingIcon'> & {
   readonly waitingIcon: string;
 } & Pictures<typeof modelScenes> &

@@ -6,14 +6,14 @@ const INKS = {
   dark: { body: '#4a505c', edge: '#7d8594', paper: '#23262d' },
 };
 
-/** The room that each shape has. */
+/** The width that each shape takes up. */
 const SPACING = 130;
 const HEIGHT = 140;
 
 const MOVEMENT =
   '<animateTransform attributeName="transform" type="translate" dur="2s" repeatCount="indefinite" values="-6 0;6 0;-6 0"/>';
 
-/** Whose picture it is, and for which theme. */
+/** The model that the picture shows, and the theme. */
 export interface Look {
   machine?: NonNullable<MachineModel['picture']>['machine'];
   tint?: string;
@@ -22,7 +22,7 @@ export interface Look {
 
 const place = (x: number, y: number, drawing: string) => `<g transform="translate(${x} ${y})">${drawing}</g>`;
 
-/** The address of a picture of the scene. */
+/** The picture of a scene, as a data URL. */
 export function drawPicture(scene: Scene, { machine = 'laser', tint = '#3b77f4', isDark }: Look): string {
   const colors: Record<string, string> = { tint, ...INKS[isDark && !scene.isThemeless ? 'dark' : 'light'] };
   const last = scene.shapes.length - 1;

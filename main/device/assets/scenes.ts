@@ -1,7 +1,7 @@
 import type { GuideName } from '@/ext-framework/contract/machine-model';
 import type { Scene } from './drawings';
 
-/** States that no model has for its own. */
+/** Scenes that are the same for all models. */
 export const statusScenes = {
   defaultIcon: { shapes: ['machine'], isThemeless: true },
   deviceEmptyIcon: { shapes: ['phone', 'glass'], isThemeless: true },
@@ -23,7 +23,7 @@ export const searchScenes = {
   wifiSearchingAnimationNormal: { shapes: ['machine', 'wifi', 'glass'], isMoving: true },
 } satisfies Record<string, Scene>;
 
-/** Pictures in which a model shows itself. */
+/** Scenes that every model has with its own drawing. */
 export const modelScenes = {
   cover: { shapes: ['machine'], isThemeless: true },
   setUpForSabloMIcon: { shapes: ['machine', 'phone'], isMoving: true },

@@ -1,6 +1,6 @@
 import { EventEmitter } from '@/common/events';
 
-/** How the machine's authorisation of this app stands, for the prompt on the native side. */
+/** How far a machine is with admitting this app, for the prompt on the native side. */
 export interface AuthStateEvent {
   ip: string;
   state: 'waiting' | 'success' | 'timeout' | 'busy' | 'occupied' | 'failed';
@@ -10,7 +10,7 @@ export interface AuthStateEvent {
 
 const events = new EventEmitter<{ change: [event: AuthStateEvent] }>();
 
-/** Returns the function that takes the listener away again. */
+/** Returns a function that removes the listener. */
 export function onAuthStateChange(listener: (event: AuthStateEvent) => void): () => void {
   events.on('change', listener);
   return () => events.off('change', listener);
@@ -22,7 +22,7 @@ export function emitAuthState(event: AuthStateEvent): void {
 
 export type AuthBlockedCode = 406 | 409 | 410 | 503;
 
-/** The machine refuses this app for now: trying again by itself would only bother the user. */
+/** The machine refuses this app for now. The app doesn't try again by itself, as each attempt would bother the user. */
 export class AuthBlockedError extends Error {
   override readonly name = 'AuthBlockedError';
 

@@ -44,7 +44,7 @@ export class CloudTokens {
     const login = this.cloud.getToken();
     for (let attempt = 1; ; attempt++) {
       if (login !== this.cloud.getToken()) {
-        // Somebody else may be signed in now, who must not get this user's key.
+        // Another user may be signed in now, and must not get this user's key.
         logger.log('登录已变更，放弃上传');
         return false;
       }
@@ -75,7 +75,7 @@ export class CloudTokens {
     }
   };
 
-  /** A machine that was bound anew has another id than its record, but the same serial number. */
+  /** `sn` is asked as well, because a machine that was bound anew has another id than its record. */
   private async queryBy(parameter: 'deviceId' | 'sn', value?: string): Promise<string | undefined> {
     if (!value) return undefined;
     const isAsked = ({ deviceId }: TokenRecord) => parameter === 'sn' || String(deviceId ?? value) === value;

@@ -15,8 +15,8 @@ interface CachedKey {
 }
 
 /**
- * Fetches the key by which machines know the signed-in user. The last one is kept for times without the
- * cloud, together with its owner: after a change of account it proves nothing.
+ * Fetches the key by which machines know the signed-in user. The last key is stored for times without the cloud, with the
+ * user's id, because it is useless to another account.
  */
 export class ConnectSignClient {
   private cached: CachedKey | undefined;
@@ -26,7 +26,7 @@ export class ConnectSignClient {
     private readonly storage: SecureStorageSource,
   ) {}
 
-  /** Without a login or a host the failure is a plain text. */
+  /** Without a login or a host it fails with a plain text, not an error. */
   async httpsRequest<T>(request: HttpRequest): Promise<T> {
     const obstacle = findObstacle(this.cloud);
     if (obstacle) throw obstacle;
@@ -37,7 +37,7 @@ export class ConnectSignClient {
     try {
       const url = '/kelto-api/v1/device/user/connect-sign';
       const userKey = await this.httpsRequest<string | null>({ url });
-      // No machine admits anybody without one, and the last one would be gone.
+      // An empty key must not replace the last one, as no machine lets anybody in without a key.
       if (!userKey) return await this.findKept(userId);
       await this.store({ userId, userKey });
       return userKey;
@@ -47,7 +47,7 @@ export class ConnectSignClient {
     }
   }
 
-  /** The cloud gives the key of whoever has the login. This one is surely the user's. */
+  /** The stored key of exactly this user. The cloud would give the key of whoever is signed in there. */
   async findKept(userId: string): Promise<string | undefined> {
     const cached = await this.read();
     return cached?.userId === userId ? cached.userKey : undefined;
@@ -64,7 +64,7 @@ export class ConnectSignClient {
     try {
       this.cached ??= JSON.parse(String(await this.storage()?.getItem(STORAGE_KEY)));
     } catch {
-      // Nothing stored, or a key from a time when its owner was not kept.
+      // Nothing is stored, or a key from an old version that did not store its owner.
     }
     return this.cached;
   }

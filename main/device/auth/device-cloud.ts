@@ -1,6 +1,6 @@
 import type { HttpClient, HttpRequest } from '@/common/http-client';
 
-/** The way to the device cloud, in the name of the signed-in user. */
+/** Access to the device cloud in the name of the signed-in user. */
 export interface DeviceCloud {
   http: Pick<HttpClient, 'send'>;
   /** The user's token, empty when nobody is signed in. */
@@ -11,13 +11,13 @@ export interface DeviceCloud {
 export const NO_TOKEN = 'uToken is null';
 export const NO_HOST = 'baseURL is null';
 
-/** What keeps the app from asking the cloud at all. */
+/** Why the app can't ask the cloud at all; undefined if it can. */
 export function findObstacle(cloud: DeviceCloud): string | undefined {
   if (!cloud.getToken()) return NO_TOKEN;
   return cloud.getHost() ? undefined : NO_HOST;
 }
 
-/** The data of the reply; a reply with a code other than 0 is the failure. */
+/** Returns the data of the reply. Throws the reply if its code isn't 0. */
 export async function callDeviceCloud<T>(cloud: DeviceCloud, request: HttpRequest): Promise<T> {
   const obstacle = findObstacle(cloud);
   if (obstacle) throw new Error(obstacle);

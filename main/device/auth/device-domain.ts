@@ -3,7 +3,7 @@ import { DEVICE_DOMAIN } from '@/main/settings';
 
 const logger = createLogger('[domain2ip]');
 
-/** The LAN address behind a machine's host name; any other host is given back unchanged. */
+/** The LAN address that a machine's host name contains; any other host is returned unchanged. */
 export function domain2ip(host: string): string | null {
   if (!host.includes(DEVICE_DOMAIN)) return host;
   try {

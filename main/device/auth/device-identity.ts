@@ -4,7 +4,7 @@ export type DeviceIdentityResolver = (address: string) => DeviceIdentity | undef
 
 let resolver: DeviceIdentityResolver = () => undefined;
 
-/** The device list registers here how it finds the machine at an address. */
+/** The device list registers here its function that finds the machine at an address. */
 export function setDeviceIdentityResolver(resolve: DeviceIdentityResolver): void {
   resolver = resolve;
 }

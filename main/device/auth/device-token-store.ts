@@ -8,7 +8,7 @@ const logger = createLogger('[DeviceTokenStore]');
 
 const DAY_MS = 24 * 3600 * 1000;
 const TOUCH_INTERVAL = DAY_MS;
-/** The permission of a machine that was not used for so long is forgotten. */
+/** The token of a machine that was not used for this long is deleted. */
 const MAX_IDLE = 180 * DAY_MS;
 
 interface StoredToken {
@@ -25,8 +25,8 @@ const recordKey = (userId: string, deviceId: string) => `deviceToken:${userId}:$
 const indexKey = (userId: string) => `deviceTokenIndex:${userId}`;
 
 /**
- * The permanent tokens that machines gave to users of this phone. A failing storage never fails a caller:
- * reads fall back to no token, writes to memory.
+ * The permanent tokens that machines gave to users of this phone. A failing storage never makes a call fail: reading then
+ * gives no token, and writing only reaches the memory.
  */
 export class DeviceTokenStore {
   /** `null` stands for a token that was removed. */
@@ -48,9 +48,9 @@ export class DeviceTokenStore {
     try {
       const text = await storage.getItem(key);
       const record: StoredToken = text ? JSON.parse(String(text)) : {};
-      // A token that was saved meanwhile is newer than the one read.
+      // A token that was saved during the read is newer.
       const token = this.cache.get(key) ?? record.t ?? null;
-      // A locked phone may answer as if it had none.
+      // "No token" is not cached: a locked phone may give this answer although it has one.
       if (token) this.cache.set(key, token);
       if (record.t) void this.touch(userId, key, record);
       return token;
@@ -124,7 +124,7 @@ export class DeviceTokenStore {
     await this.writeIndex(userId, { ...index, [key]: usedAt }).catch(() => {});
   }
 
-  /** Once for each user in the run of the app, before anything of theirs is read. */
+  /** Runs once for each user after the start of the app, before the first of the user's tokens is read. */
   private async triggerIdleCleanup(userId: string): Promise<void> {
     if (this.cleanupTriggered.has(userId)) return;
     this.cleanupTriggered.add(userId);

@@ -7,10 +7,12 @@ export interface SecureStorage {
   removeItem(key: string): Promise<unknown>;
 }
 
-/** Gives nothing where the phone offers no such storage. */
+/** Returns undefined where the phone offers no such storage. */
 export type SecureStorageSource = () => SecureStorage | undefined;
 
-/** A phone may keep silent about its secrets, while somebody waits beside the machine that he connects. */
+/**
+ * Limits the wait for the phone's storage: it may never answer, while a user waits beside the machine for his connection.
+ */
 export function withPatience(storage: SecureStorage): SecureStorage {
   const patience = new DatabasePatience();
   return {

@@ -1,4 +1,4 @@
-/** Names the scenario that stands in for the machine's answers, so that each ending can be tried out. */
+/** Holds the name of a scenario that replaces the machine's answers, so that developers can try out each outcome. */
 export const MOCK_TOKEN_AUTH_SCENARIO_STORAGE_KEY = 'MOCK_TOKEN_AUTH_SCENARIO';
 
 interface MockAnswer {
@@ -44,7 +44,7 @@ export function mockScenario(): string | undefined {
   return Object.hasOwn(TOKEN_AUTH_MOCK_SCENARIOS, name) ? name : undefined;
 }
 
-/** Answers as the pipeline does: the data of a success, the whole reply as failure. */
+/** Like the request pipeline, returns the data of a success and throws the whole reply of a failure. */
 export async function mockAnswer(
   scenario: string,
   step: 'parity' | 'authStatus',
@@ -54,7 +54,7 @@ export async function mockAnswer(
   return answer.data;
 }
 
-/** True once: the scenario ends with it, so that the reconnect asks the machine itself. */
+/** True once: it ends the scenario, so that the reconnect asks the real machine. */
 export function takeMockSessionRejection(): boolean {
   if (mockScenario() !== 'session-403') return false;
   globalThis.localStorage.removeItem(MOCK_TOKEN_AUTH_SCENARIO_STORAGE_KEY);

@@ -17,21 +17,21 @@ interface Setup {
   parity: object;
   button?: object;
   interactive?: boolean;
-  /** Tokens that the store gives, one after another. */
+  /** The tokens that the store returns, one after another. */
   local?: (string | null)[];
   cloud?: string;
   deviceId?: string;
-  /** Whom the connection is for, as the account knows it. */
+  /** The id of the expected machine in the account. */
   meant?: string;
-  /** Who is signed in when the machine has answered. */
+  /** The user who is signed in when the machine has answered. */
   userAfter?: string;
-  /** The account service says whose the login is. */
+  /** Whether the account service tells whose login it is. */
   isUserTold?: boolean;
-  /** What the cloud says of its address. */
+  /** What the cloud reports about the machine's address. */
   address?: 'same' | 'other' | 'unknown';
-  /** The serial number of the machine that answers there. */
+  /** The serial number of the machine that answers at the address. */
   found?: string;
-  /** What is heard of it in the network, one time after another. */
+  /** The serial numbers that are heard in the network, one after another. */
   heard?: string[];
 }
 

@@ -59,7 +59,7 @@ test('a failing storage means no token now, not for ever', async () => {
   expect(await store.getLocal('ann', '1')).toBeNull();
   expect(await store.getLocal('ann', '1')).toBe('token-1');
 
-  // A locked phone may answer as if it had none.
+  // A locked phone may answer that there is no token although there is one.
   storage.items.set('deviceToken:ann:2', '{"t":"token-2"}');
   storage.getItem.mockResolvedValueOnce(null);
   expect(await store.getLocal('ann', '2')).toBeNull();

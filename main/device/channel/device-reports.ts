@@ -3,8 +3,8 @@ import { modelOf } from '../models';
 import type { ChannelMessage } from '../wire/message-codec';
 
 /**
- * Whether a message that the machine started is a report for the connector's owner. Most models mark theirs
- * by a `level`.
+ * Whether a message that the machine has sent by itself is a report for the extension. Most models mark their reports by a
+ * `level`.
  */
 export function isDeviceReport(
   { method, data, version }: ChannelMessage,

@@ -37,14 +37,14 @@ export const openNodeSocket = (url: string): WebSocket => {
 /** A machine of the new protocol for tests, on a loopback address and without TLS. */
 export class FakeMachine {
   readonly requests: RequestRecord[] = [];
-  /** Answers of a test in place of the machine's own; `null` keeps silent. */
+  /** Answers that a test sets in place of the default ones; `null` sends none. */
   answers: Record<string, (request: RequestRecord) => Reply | null> = {};
-  /** The file that a download gets. */
+  /** The content of every download. */
   file = new Uint8Array();
   uploaded: Uint8Array | undefined;
   packetSize = 64 * 1024;
   windowSize = 1024 * 1024;
-  /** Called for each packet of the file stream; true swallows it. */
+  /** Called for each packet of the file stream. If it returns true, the packet is lost. */
   intercept: (packet: Bytes) => boolean = () => false;
 
   private readonly sockets = new Map<string, Socket>();
@@ -88,7 +88,7 @@ export class FakeMachine {
     for (const socket of this.server.clients) socket.terminate();
   }
 
-  /** One of them ends alone. */
+  /** Ends one of the machine's sockets and leaves the others. */
   drop(name: string): void {
     this.sockets.get(name)?.terminate();
   }

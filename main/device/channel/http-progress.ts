@@ -28,8 +28,8 @@ function readBody({ response, responseType }: XMLHttpRequest): unknown {
 }
 
 /**
- * Sends a request whose caller follows the progress, of which `fetch` tells nothing for uploads. Every answer
- * resolves: what a status means is the caller's affair.
+ * Sends a request whose progress is followed, as `fetch` reports none for uploads. It resolves for every HTTP status; the
+ * caller has to check that.
  */
 export function sendWithProgress(
   { data, ...request }: HttpRequest,

@@ -4,7 +4,7 @@ import type { HttpClient, HttpRequest } from '@/common/http-client';
 import type { ConnectorContext } from '../wire/connector-context';
 import { HttpRequester } from './http-requester';
 
-/** A machine that takes every request and answers none. */
+/** A machine that accepts every request but never answers. */
 function createSilentMachine() {
   const sent: HttpRequest[] = [];
   const send = (request: HttpRequest) =>

@@ -18,12 +18,12 @@ const MAX_CONNECTION_ID = 1e9;
 
 export interface LanConnectorOptions {
   useNewProtocol: boolean;
-  /** The machine hangs on a USB accessory link. */
+  /** The machine is connected by a USB accessory link. */
   aoa?: boolean;
   aoaPort?: number;
   /** The user waits for this connection, so the machine may ask for its button. */
   interactiveAuth?: boolean;
-  /** The one that is meant, where the account has it. */
+  /** The expected machine, if it is one of the account's. */
   device?: DeviceIdentity;
 }
 
@@ -35,7 +35,7 @@ export interface LanEnvironment {
   createSocket?: SocketFactory;
 }
 
-/** The old protocol admits everybody. */
+/** The old protocol has no authorisation. */
 const openDoor: Authenticator = { authenticate: async () => {} };
 
 export function createLanConnector(
@@ -61,7 +61,7 @@ export function createLanConnector(
   const host = aoa
     ? `ws://${address}:${aoaPort ?? NEW_PROTOCOL_PORT}`
     : `wss://${address}:${NEW_PROTOCOL_PORT}`;
-  // The machine knows by the id that its connections belong together.
+  // By this id the machine knows which sockets belong to one connection.
   const id = Math.floor(Math.random() * MAX_CONNECTION_ID);
   const streamUrl = (name: string) => `${host}/websocket?id=${id}&function=${name}`;
   return new ProtocolConnector(config, {

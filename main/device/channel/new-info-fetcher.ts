@@ -51,7 +51,7 @@ export class NewInfoFetcher implements InfoFetcher {
     }
   }
 
-  /** Without a port requests stay on the instruction channel. */
+  /** Without a port the base URL is empty, and requests go through the instruction channel. */
   buildRequestBaseUrl(address: string, port?: string | number): string {
     return port ? `http://${address}:${port}` : '';
   }

@@ -10,7 +10,7 @@ const logger = createLogger('[OldInfoFetcher]');
 const HTTP_PORT = '8080';
 const LOG_TIMEOUT = 1_800_000;
 
-/** The old protocol's HTTP port. It answers without a connection, and so tells which protocol a machine speaks. */
+/** The HTTP port of the old protocol. It answers without a connection, so it also shows which protocol a machine speaks. */
 export class OldDeviceHttp {
   constructor(private readonly http: Pick<HttpClient, 'send'>) {}
 

@@ -13,7 +13,7 @@ import { createLanConnector } from './lan-connector';
 
 const HOST = await freeAddress();
 const UNANSWERED = '/home';
-/** What networks answer in the machine's place. */
+/** Pages with which networks answer instead of the machine. */
 const SIGN_IN_PAGES: Record<string, string> = {
   '/caught': '<!DOCTYPE html><title>Sign in to the Wi-Fi</title>',
   '/sent-on': '<script>top.location.href = "http://10.0.0.1/"</script>',

@@ -6,14 +6,14 @@ import { OldRequester } from './old-requester';
 
 const IP = '10.0.0.2';
 const STOP = { isUrgent: true };
-/** What also begins a move, with another action. */
+/** A request that, with another action, also begins a move. */
 const RELEASE = { does: () => undefined };
 const START = { does: 'make' } as const;
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A machine behind a gap of the network, which has been silent for a while. */
+/** A machine that has not answered for a while because of a network gap. */
 function createLostMachine() {
   const network = { isThere: false, snCode: 'SN1' };
   const sent: string[] = [];
@@ -120,7 +120,7 @@ test.each([
   ['another one, behind the end of the link', 'SN2', true, `another machine answers at ${IP}`],
 ])('a stop that a gap has held back is told by the answer of %s', async (_, snCode, hasEnded, told) => {
   const { network, give, context } = createLostMachine();
-  // It was heard just before.
+  // The machine was heard just before.
   Object.assign(context, { heardAt: Date.now() });
   const stopped = give(STOP, '/stop');
   await vi.advanceTimersByTimeAsync(6000);

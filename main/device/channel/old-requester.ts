@@ -10,20 +10,23 @@ import { DELIVERY_MS, lateStops } from '../wire/late-stops';
 import { DEFAULT_TIMEOUT } from '../wire/request-error';
 import type { ReportedInfo } from './reported-info';
 
-/** The machine answers the app's heartbeat every second. */
+/** The machine answers the app's heartbeat every second, so after a longer silence the link is in doubt. */
 const MAX_SILENCE = 2500;
 const ANSWER_MS = 5000;
-/** Between two looks whether the machine is there again. */
+/** The pause between two looks whether the machine is back. */
 const LOOK_MS = 500;
-/** How requests fail that the phone may still deliver. Of all others the connection has ended. */
+/**
+ * The errors of requests that the phone may still deliver after they were given up. After all others the connection has
+ * ended.
+ */
 const GIVEN_UP: readonly HttpErrorCode[] = ['ECONNABORTED', 'ERR_CANCELED'];
 
-/** Where a machine tells who it is. */
+/** The address at which a machine tells its serial number. */
 const IDENTITY = '/device/machineInfo';
 
 type Identity = Pick<DeviceInfo, 'snCode'>;
 
-/** Who else has the address now gets nothing more by this link. */
+/** If another machine has got the address, this link is closed, so that nothing more is sent to it. */
 function assertSameMachine({ ip, disconnect }: ConnectorContext, meant?: Identity, found?: Identity): void {
   if (!isOtherMachine(meant?.snCode, found?.snCode)) return;
   disconnect(DisconnectReason.TransportError);
@@ -31,12 +34,12 @@ function assertSameMachine({ ip, disconnect }: ConnectorContext, meant?: Identit
 }
 
 /**
- * The old protocol sends orders to an address, past the connection. While a dead connection still passes for alive,
- * the router may have given its address to another machine, which would burn the job.
+ * The old protocol sends orders to an address, outside the connection. If the router has given the address to another
+ * machine, a dead connection may not have noticed yet, and the other machine would burn the job.
  */
 export class OldRequester implements Requester {
   private stops = 0;
-  /** Stops need the few connections that a browser keeps to a machine. */
+  /** Asked only once at a time: a browser keeps few connections to a machine, and stops need them. */
   private readonly findMachine = singleFlight((context: ConnectorContext) => context.getInfo());
 
   constructor(private readonly http: Requester) {}
@@ -44,18 +47,20 @@ export class OldRequester implements Requester {
   async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const { does, isUrgent } = entry;
     const isOrder = activityOf(entry, record) !== undefined;
-    // That of a move, a feed or heat may be the same request with another action. What only asks there may count as one.
+    // A stop of a move, a feed or heat may be the same request as its start, with another action. Some questions are sent
+    // that way, too, and also count as stops here.
     const isStop = !isOrder && (isUrgent || does !== undefined);
-    // The link may end, and forget its machine, ahead of a late reply.
+    // Read before the request: if the link ends, the context forgets its machine, maybe before a late reply comes.
     const { deviceInfo } = context;
     const send = async () => {
       const sent = this.http.sendRequest(context, entry, record);
       if (isStop) void this.followStop(context, sent);
       const reply = await sent;
-      // Some networks answer in any address's place with the page of their sign-in: a stop would pass for obeyed.
+      // Some networks answer every request with the page of their sign-in. A stop would seem to be obeyed.
       const isPage = typeof reply === 'string' && /^\s*<(!|html|head|meta|script)/i.test(reply);
       if (isPage) throw new Error(`a page came in place of the answer from ${context.ip}`);
-      // The extension would take itself for that one, and nobody would look for its own machine.
+      // The reply tells who the machine is. The extension would take the identity of another machine for its own, and nobody
+      // would look for the right one.
       if (record.url === IDENTITY) {
         const { sn: snCode } = (reply as { data?: ReportedInfo } | null)?.data ?? {};
         assertSameMachine(context, deviceInfo, { snCode });
@@ -66,9 +71,9 @@ export class OldRequester implements Requester {
     const isSilent = () => hasPassed(MAX_SILENCE, context.heardAt);
     if (isOrder) return isSilent() ? this.assertWanted(context).then(send) : send();
     if (!isStop) return send();
-    // A stop can't wait for the answer.
+    // A stop is sent at once. Whether the right machine is there is asked at the same time.
     const [reply, found] = await Promise.all([send(), isSilent() && this.findSameMachine(context)]);
-    // A gap may have held it back until another machine had the address, which has obeyed it.
+    // A network gap may have held the stop back until another machine had the address, and that one has obeyed it.
     if (!found && isSilent()) assertSameMachine(context, deviceInfo, await context.getInfo());
     return reply;
   }
@@ -82,14 +87,14 @@ export class OldRequester implements Requester {
   }
 
   /**
-   * What is sent into a gap of the network may arrive behind it, even if it was given up since: the machine would begin when
-   * nobody expects it.
+   * What is sent during a network gap may arrive after it, even if it was given up since. The machine would begin when
+   * nobody expects it. So a silent machine has to answer before it gets an order.
    */
   private async assertWanted(context: ConnectorContext): Promise<void> {
     const { stops } = this;
     const start = Date.now();
     const found = await this.findSameMachine(context);
-    // The phone may have slept since: then nobody waits for it any more.
+    // The phone may have slept meanwhile. By now the user no longer expects the machine to begin.
     if (!found || hasPassed(ANSWER_MS, start)) {
       throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'the machine has not answered in time');
     }
@@ -106,12 +111,14 @@ export class OldRequester implements Requester {
   }
 
   /**
-   * A stop that a gap has held back would end what has begun since, so that waits for it. Given up, it may still come: the phone
-   * tries at doubling intervals, so behind the gap that takes no longer than the gap itself.
+   * A stop that a network gap has held back would end a job that was begun after it, so new orders wait for the stop. It may
+   * arrive even after it was given up: the phone tries again at doubling intervals, so at the latest after twice the length
+   * of the gap.
    */
   private async followStop(context: ConnectorContext, sent: Promise<unknown>): Promise<void> {
     const stop = {};
-    // Somebody may set the phone's clock, and while it sleeps its network delivers nothing.
+    // Not the phone's clock, which may be changed. While the phone sleeps this time stands still, but then its network
+    // delivers nothing either.
     const startedRunning = performance.now();
     const elapsed = () => performance.now() - startedRunning;
     let isOver = false;
@@ -127,14 +134,14 @@ export class OldRequester implements Requester {
     const measureSilence = async () => {
       await sleep(LOOK_MS);
       const { heardAt } = context;
-      // A busy machine may answer no other request either, but tells that it is there.
+      // A busy machine may not answer the question, but still sends reports.
       const isSilent = () => context.heardAt === heardAt;
       while (mayCome() && isSilent() && !(await this.findMachine(context))) await sleep(LOOK_MS);
       return elapsed();
     };
     lateStops.set(stop, context.ip);
     const silence = measureSilence();
-    // Some requests are never given up.
+    // Limited, as some requests are never given up.
     await succeeds(withTimeout(end, DEFAULT_TIMEOUT));
     if (!isOver) await sleep(Math.min(2 * (await silence) + LOOK_MS, DELIVERY_MS) - elapsed());
     lateStops.delete(stop);

@@ -195,7 +195,7 @@ test('three unanswered pings in a row end the connection, an answer in between s
       const before = machine.requests.length;
       vi.advanceTimersByTime(3000);
       await vi.waitFor(() => expect(machine.requests.length).toBe(before + 1));
-      // The answer to the ping has come before this one, or the connection has ended.
+      // When this is answered, the answer to the ping has arrived, or the connection has ended.
       await connector.request({ url: '/after' }).catch(() => {});
     };
     for (const code of [1, 1, 0, 1, 1]) await ping(code);
@@ -235,7 +235,7 @@ test('the three sockets of a connector share one id', () => {
   expect(connector.getMediaStreamUrl()).toBe(`wss://10.0.0.9:28900/websocket?id=${id}&function=media_stream`);
 });
 
-/** The timers that are armed from now on, without those of the test runner and of other tests. */
+/** The timers that are started from now on, except for those of the test runner and of other tests. */
 function followTimers(): ReadonlySet<unknown> {
   const armed = new Set<unknown>();
   const { setTimeout, setInterval, clearTimeout, clearInterval } = globalThis;
@@ -338,7 +338,7 @@ test('pipelines that share a socket never take the reply of one another', async 
   expect([await stop, await ping]).toMatchObject([{ data: 'stopped' }, { data: 'pong' }]);
 });
 
-/** The machine keeps its answer to the next ping until the result is called. */
+/** Holds back the machine's answer to the next ping until the returned function is called. */
 function holdPing() {
   let answer = () => {};
   machine.answers['/user/ping'] = ({ reqId }) => {
@@ -378,7 +378,7 @@ describe('in a gap of the network', () => {
     pass(connector);
     answerPing();
     expect(await late).toBe(code);
-    // What was sent before this has arrived.
+    // When this is answered, everything that was sent before has arrived.
     await connector.request({ url: '/after' }).catch(() => {});
     const arrived = sentUrls().filter((url) => url !== '/after');
     expect(arrived.slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
@@ -428,7 +428,7 @@ describe('in a gap of the network', () => {
     const connector = await fallSilent();
     const answerPing = holdPing();
     const first = order(connector, '/first');
-    // A question lets the machine be heard, but is none of the orders.
+    // A question shows that the machine is alive, but is not one of the orders.
     await connector.request({ url: '/question' });
     const second = order(connector, '/second');
     answerPing();

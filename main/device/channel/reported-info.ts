@@ -18,7 +18,7 @@ export function firmwareVersion({ firmware }: ReportedInfo): string {
   return firmware?.package_version || firmware?.zerore_d3_uradirazedaz || '';
 }
 
-/** The info record of a machine; `known` holds what the two protocols read differently. */
+/** The info record of a machine. `known` holds the fields that the two protocols tell differently. */
 export function toDeviceInfo(
   info: ReportedInfo,
   known: Pick<DeviceInfo, 'extId' | 'version' | 'ip' | 'machineType'>,

@@ -4,7 +4,7 @@ import type { ChannelMessage } from '../wire/message-codec';
 const ONLINE = '/v1/cloud/device/online';
 const BIND = '/v1/cloud/device/bind';
 
-/** A machine that has come into the account. */
+/** A machine that was added to the account. */
 export interface BoundDevice {
   deviceId: string;
   deviceCode?: string;
@@ -18,7 +18,7 @@ export type AccountNotice =
   | { type: 'bound'; device: BoundDevice }
   | { type: 'unbound'; deviceId: string };
 
-/** The JSON value of a payload, or its text when it is none. */
+/** The parsed JSON of a payload, or its text if it is no JSON. */
 export function readPayload(payload: Uint8Array): unknown {
   const text = new TextDecoder().decode(payload);
   try {
@@ -28,12 +28,12 @@ export function readPayload(payload: Uint8Array): unknown {
   }
 }
 
-/** Nothing for the messages of the machine itself. */
+/** Undefined for messages that come from the machine itself. */
 export function readNotice({ type, url, data }: ChannelMessage, deviceId: string): AccountNotice | undefined {
   if (type !== 'request') return undefined;
   const fields = isRecord(data) ? data : {};
   if (url === ONLINE) {
-    // The cloud writes its flags as truth values, numbers or text.
+    // The cloud sends flags as booleans, numbers or text.
     const { isOnline = null } = fields;
     return { type: 'online', isOnline: isOnline === null ? undefined : Number(isOnline) === 1 };
   }

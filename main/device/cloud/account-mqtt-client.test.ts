@@ -66,7 +66,7 @@ describe('the connection', () => {
 
     link.drop();
     expect([account.mqttConnected, account.getDeviceOnline('7')]).toEqual([false, false]);
-    // A list that comes over HTTP meanwhile does not make the lost line live.
+    // A list that comes over HTTP must not make the lost connection look alive.
     await account.queryDeviceOnline();
     expect(account.getDeviceOnline('7')).toBe(false);
 
@@ -118,7 +118,7 @@ describe('the connection', () => {
     cloud.userId = 'ben';
     void account.changeUser();
     expect([link.isEnded, account.getDeviceOnline('7')]).toEqual([true, false]);
-    // The user changes once more while the attempt is under way.
+    // The user changes once more during the attempt.
     cloud.userId = 'cleo';
     void account.changeUser();
     await vi.advanceTimersByTimeAsync(0);
@@ -211,7 +211,7 @@ describe('who is online', () => {
     const { account, cloud, link } = await startConnected({ getUserBindDevices });
     cloud.requestDevice.mockResolvedValue({ code: 30_001, message: 'device offline' });
     const areOnline = () => ['7', '8'].map((id) => account.getDeviceOnline(id));
-    // As when their old lines are found dead behind their return.
+    // As if their old connections were found dead after they came back.
     for (const told of [true, false]) for (const id of ['7', '8']) link.say(id, online(told));
     expect(areOnline()).toEqual([false, false]);
     getUserBindDevices.mockClear().mockImplementation(() => sleep(100).then(() => bound));
@@ -238,7 +238,7 @@ describe('who is online', () => {
       true,
       true,
     ]);
-    // A list that doesn't come says nothing.
+    // If the list doesn't come, nothing changes.
     const { bound } = cloud;
     cloud.bound = undefined;
     expect(await isOnlineAfter(10_000)).toBe(true);
@@ -248,11 +248,11 @@ describe('who is online', () => {
     await vi.advanceTimersByTimeAsync(20_000);
     await cloud.links.at(-1)!.accept();
     expect(await isOnlineAfter(10_000)).toBe(true);
-    // It is really lost.
+    // Now the machine is really lost.
     cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 30_001, message: 'device offline' } });
     expect(await isOnlineAfter(20_000)).toBe(false);
     expect(vi.getTimerCount()).toBe(0);
-    // It is back, and nobody but itself tells.
+    // The machine is back, but only its own report shows it.
     cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0 } });
     cloud.links.at(-1)!.say('7', report);
     expect(await isOnlineAfter(10_000)).toBe(true);
@@ -287,13 +287,13 @@ describe('who is online', () => {
     const { account, cloud, link } = await startConnected();
     account.updateBindDeviceList([]);
     link.say('7', report);
-    // Others have left the account.
+    // Machines that are not in the list have left the account.
     link.say('8', report);
     await vi.advanceTimersByTimeAsync(10_000);
     expect(['7', '8'].map((id) => account.getDeviceOnline(id))).toEqual([true, false]);
     expect(cloud.requestDevice).not.toHaveBeenCalled();
 
-    // Nobody looks for those of a user who has signed out.
+    // After signing out, the user's machines are not looked for.
     link.say('8', report);
     cloud.userId = undefined;
     await account.changeUser();

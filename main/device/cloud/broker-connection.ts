@@ -17,12 +17,12 @@ export interface BrokerConnectionEvents {
   connected: [];
   disconnected: [];
   message: [topic: string, payload: Uint8Array, packet: IPublishPacket];
-  /** `isListed`: by a list, which repeats every few seconds what may be known. */
+  /** `isListed` marks news from a list, which is repeated every few seconds and may be known already. */
   deviceOnlineChanged: [deviceId: string, isOnline: boolean, isListed?: boolean];
 }
 
 export interface BrokerConnectionOptions {
-  /** Looks for a login, too. */
+  /** Also tries to get a login from the native side. */
   isSignedIn(): Promise<boolean>;
   fetchConfig(): Promise<BrokerConfig>;
   /** The `uuid` of the signed-in user. */
@@ -43,7 +43,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     super();
   }
 
-  /** Makes a new connection useful; it is tried again until it succeeds. */
+  /** Prepares a new connection for use. If this fails, it is tried again. */
   protected abstract onConnected(topicRoot: string): Promise<void>;
   protected abstract onDisconnected(): void;
   protected abstract onMessage(topic: string, payload: Uint8Array): void;
@@ -53,7 +53,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     return this.connected.value;
   }
 
-  /** Callers share the running attempt. */
+  /** Calls during a running attempt share it. */
   readonly attemptConnect = singleFlight(() => this.connect());
 
   cancelReconnect(): void {
@@ -61,14 +61,14 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     this.reconnectTimer = undefined;
   }
 
-  /** Connects without waiting for the next attempt to be due. */
+  /** Connects at once, without waiting for the next scheduled attempt. */
   async connectNow(): Promise<void> {
     this.cancelReconnect();
     this.reconnectAttempt = 0;
     await this.attemptConnect();
   }
 
-  /** Somebody else is signed in now, or nobody: what the last user's machines say must not go on. */
+  /** Another user is signed in now, or none. Messages from the last user's machines must not come any more. */
   async changeUser(): Promise<void> {
     this.userChanges++;
     this.dropLink();
@@ -85,7 +85,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     await this.requireLink().unsubscribe(filter);
   }
 
-  /** Asks the broker for an answer: a socket that slept with the phone may look open and be dead. */
+  /** Asks the broker for an answer: after the phone has slept, a dead socket may still look open. */
   async probeLiveness(timeoutMs: number): Promise<boolean> {
     const neverSubscribed = `probe/${Date.now()}/${randomKey(6)}`;
     try {
@@ -120,14 +120,14 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     const { userChanges } = this;
     const start = Date.now();
     try {
-      // The next login connects, as does the app when it comes back to the foreground.
+      // No new attempt is scheduled: the next login connects, and so does the app when it comes back to the foreground.
       if (!(await this.broker.isSignedIn())) return this.logger.log('[MQTT] 未登录，不连接');
       const [config, open] = await Promise.all([this.broker.fetchConfig(), this.broker.loadBroker()]);
       this.logger.log('[MQTT] 获取凭证成功', `${Date.now() - start}ms`);
       const userId = await this.broker.getUserId();
       if (userChanges !== this.userChanges) return this.connect();
       if (!userId) throw new Error('userInfo is undefined');
-      // Under another topic nothing would ever be heard, and what was known last would pass for live.
+      // With a wrong topic no message would ever come, and the last known state would pass for live.
       if (typeof config?.topicPrefix !== 'string') throw new Error('the cloud names no topic');
       this.openLink(open, config, userId);
     } catch (error) {
@@ -149,7 +149,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
         void this.settleIn(link, `${config.topicPrefix}/user/down/${userId}`);
       },
       onMessage: (topic, payload, packet) => {
-        // The broker has kept it, maybe for days. What holds now the cloud and the machines are asked.
+        // The broker has stored this message, maybe for days. The current state is asked from the cloud and the machines.
         if (packet.retain) return;
         this.emit('message', topic, payload, packet);
         this.onMessage(topic, payload);
@@ -175,7 +175,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     }
   }
 
-  /** Whatever ends a connection, nothing that hung on it may pass for live afterwards. */
+  /** Ends the connection and announces it, so that nothing that came through it passes for live any more. */
   private dropLink(): void {
     const { link } = this;
     this.link = undefined;

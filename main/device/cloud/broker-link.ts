@@ -7,7 +7,7 @@ const logger = createLogger('[MQTT客户端]');
 const CONNECT_TIMEOUT = 10_000;
 const KEEPALIVE_SECONDS = 10;
 
-/** Where the cloud's broker is, and how this user gets in. */
+/** The address of the cloud's broker, and this user's login there. */
 export interface BrokerConfig {
   url: string;
   user: string;
@@ -21,13 +21,13 @@ export interface BrokerHandlers {
   onClose(): void;
 }
 
-/** One connection to the broker. It never connects again by itself. */
+/** One connection to the broker. It doesn't reconnect by itself. */
 export interface BrokerLink {
   readonly isConnected: boolean;
-  /** Resolves when the broker has acknowledged it. */
+  /** Resolves when the broker has acknowledged the subscription. */
   subscribe(filter: string, options: { qos: 0 | 1 | 2 }): Promise<unknown>;
   unsubscribe(filter: string): Promise<unknown>;
-  /** Closes at once; the handlers hear nothing any more. */
+  /** Closes at once. The handlers are not called any more. */
   end(): void;
 }
 
@@ -44,7 +44,7 @@ export async function loadBroker(): Promise<OpenBroker> {
         password,
         clean: true,
         reconnectPeriod: 0,
-        // A refused login would otherwise leave the socket open for as long as the broker likes.
+        // Closes the socket when the login is refused. Otherwise it would stay open until the broker closes it.
         reconnectOnConnackError: true,
         connectTimeout: CONNECT_TIMEOUT,
         keepalive: KEEPALIVE_SECONDS,
@@ -54,7 +54,7 @@ export async function loadBroker(): Promise<OpenBroker> {
 }
 
 function toLink(client: MqttClient, { onConnect, onMessage, onClose }: BrokerHandlers): BrokerLink {
-  /** The library takes nothing more from the broker once a listener has thrown, and still passes for connected. */
+  /** If a listener throws, the library stops reading from the broker, but still looks connected. */
   const takeMessage: BrokerHandlers['onMessage'] = (topic, payload, packet) => {
     try {
       onMessage(topic, payload, packet);
@@ -66,7 +66,7 @@ function toLink(client: MqttClient, { onConnect, onMessage, onClose }: BrokerHan
   client.on('message', takeMessage);
   client.on('close', onClose);
   client.on('offline', () => logger.log('[MQTT] 客户端离线'));
-  // This listener stays after the end: without one, a late error would be thrown at the page.
+  // This listener is not removed at the end: without one, a late error would be thrown as an uncaught one.
   client.on('error', (error) =>
     logger.error('[MQTT] 连接错误', (error as { code?: unknown }).code, error.message),
   );

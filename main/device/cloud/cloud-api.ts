@@ -26,7 +26,7 @@ export function requestBindDevices(): Promise<BindDevicesReply> {
   });
 }
 
-/** The login of who has signed out, while his machines hear his last orders. */
+/** The login of a user who has signed out, needed while his machines still get their last orders. */
 let lastToken = '';
 
 export function keepLastToken(token = ''): void {

@@ -9,7 +9,7 @@ import type { AccountMqttClient } from './account-mqtt-client';
 import { MqttRequester } from './mqtt-requester';
 import { MqttTransport } from './mqtt-transport';
 
-/** The account's client has read the messages already. */
+/** The account's client has already decoded the messages. */
 const codec: MessageCodec = {
   encode() {
     throw new Error('[MqttConnector] 不支持 encode，MQTT 请求请走 MqttRequester（mqttClient.sendRequest）');
@@ -17,10 +17,10 @@ const codec: MessageCodec = {
   decode: (message) => [message as ChannelMessage],
 };
 
-/** The account's login admits to all of its machines. */
+/** No authorisation here: the account's login gives access to all of its machines. */
 const openDoor: Authenticator = { authenticate: async () => {} };
 
-/** The cloud tells who is online. */
+/** No heartbeat either: the cloud tells which machines are online. */
 const noHeartbeat: Heartbeat = { start() {}, stop() {}, notifyMessage() {} };
 
 class CloudInfoFetcher extends NewInfoFetcher {
@@ -29,7 +29,7 @@ class CloudInfoFetcher extends NewInfoFetcher {
     logger.warn('[日志] 仅云通道在线，无法获取设备日志');
   }
 
-  /** An address would send the request to the LAN. */
+  /** With an address the request would go to the LAN. */
   override buildRequestBaseUrl(): string {
     return '';
   }

@@ -14,7 +14,7 @@ export const publishDeviceBound = defineEvent({
   }),
 });
 
-/** The native side hides a device for a while after its unbinding. */
+/** The native side hides a device for a while after it was unbound. */
 export const publishUnbindSuppressionLifted = defineEvent({
   name: 'deviceUnbindSuppressionLifted',
   domain: 'common',

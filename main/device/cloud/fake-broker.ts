@@ -4,11 +4,11 @@ import { AccountMqttClient, type DeviceLayer } from './account-mqtt-client';
 import type { BrokerConfig, BrokerHandlers, BrokerLink } from './broker-link';
 import type { DeviceRequestEnvelope } from './device-request-envelope';
 
-/** One connection of the client under test, with the broker's end in the test's hands. */
+/** One connection of the client under test, with the broker's side controlled by the test. */
 export class FakeLink implements BrokerLink {
   isConnected = false;
   isEnded = false;
-  /** The broker answers. */
+  /** Whether the broker answers. */
   isAlive = true;
   readonly filters: string[] = [];
 
@@ -17,7 +17,7 @@ export class FakeLink implements BrokerLink {
     private readonly handlers: BrokerHandlers,
   ) {}
 
-  /** Lets the client in; resolves when it has settled in. */
+  /** Accepts the client; resolves when the client has subscribed to its topics. */
   async accept(): Promise<void> {
     this.isConnected = true;
     this.handlers.onConnect();

@@ -1,7 +1,7 @@
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 
-/** The app around this page: the machine app, or the design app. */
+/** The app that this page runs in: the machine app, or the design app. */
 export type HostType = 'kws' | 'vyx';
 
 const HOSTS: readonly [prefix: string, type: HostType][] = [
@@ -12,11 +12,12 @@ const HOSTS: readonly [prefix: string, type: HostType][] = [
 const logger = createLogger('[宿主识别]');
 let known: HostType | undefined;
 
-/** Nothing when the native app does not tell; it is asked again the next time. */
+/** Undefined when the native app doesn't answer. The next call asks again. */
 export async function getHostType(): Promise<HostType | undefined> {
   if (known) return known;
   try {
-    // For one lost answer a new printer would pass for one that is set up. A second question later would hold up who connects.
+    // Asked twice at once: if the only answer were lost, a new printer would seem to be set up already. Asking again later
+    // would delay the connection.
     const contentId = await Promise.any([QoApi.appContentId(), QoApi.appContentId()]);
     known = HOSTS.find(([prefix]) => contentId.startsWith(prefix))?.[1];
   } catch (error) {

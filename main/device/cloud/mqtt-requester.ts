@@ -9,42 +9,45 @@ import type { AccountMqttClient } from './account-mqtt-client';
 
 const DEFAULT_TIMEOUT = 15_000;
 /**
- * How long a bare acknowledgement waits for the reply that may follow it. Over a slow network that takes a while, and it may be
- * a refusal.
+ * How long an empty acknowledgement waits for the real reply that may follow. Over a slow network that takes a while, and
+ * the reply may be a refusal.
  */
 const ACKNOWLEDGEMENT_DELAY = 1000;
 const MAX_TRANSACTION_ID = 60_000;
 
 interface Caller {
   resolve(reply: ChannelMessage): void;
-  /** Ends the wait behind a bare acknowledgement. */
+  /** Ends the wait that follows an empty acknowledgement. */
   stopWaiting?(): void;
 }
 
 const isAcknowledgement = ({ code, data }: ChannelMessage) => code === 0 && (data ?? undefined) === undefined;
 
-/** Without a code it is neither the cloud's word nor the machine's, and would pass for a success. */
+/** A reply without a code comes from neither the cloud nor the machine, and would pass for a success. */
 const isCloudReply = (result: unknown): result is PlainRecord => isRecord(result) && 'code' in result;
 
 /**
- * The cloud may only have waited too long for a machine that begins all the same: that is no refusal. The machine's own has
- * the number of the request.
+ * An error of the cloud itself is no refusal: it may only have waited too long for a machine that begins all the same. The
+ * machine's own replies carry the number of the request.
  */
 function assertNoDoubt({ does }: RequestEntry, reply: unknown): void {
   const isCloudsOwn = isCloudReply(reply) && reply.code !== 0 && reply.transactionId === undefined;
   if (does && isCloudsOwn) throw new Error(failureText(reply), { cause: reply });
 }
 
-/** The cloud wraps the machine's reply into one of its own, or refuses to pass the request on. */
+/** The cloud wraps the machine's reply into its own one, or refuses to pass the request on. */
 function readCloudReply(result: unknown): unknown {
   if (!isCloudReply(result)) throw new RequestError('disconnected', 'the cloud gave no reply');
   if (result.code !== 0) return result;
   return isRecord(result.data) && 'code' in result.data ? result.data : result;
 }
 
-// All phones of a user hear all replies. Counting from 1, two phones would take each other's.
+// All phones of a user get all replies. If they counted from 1, two phones would take each other's replies.
 let lastTransactionId = Math.floor(Math.random() * MAX_TRANSACTION_ID);
-/** Of all requesters: a machine that was lost and is back has a new one, which gets the replies to the last one's requests. */
+/**
+ * Shared by all requesters: a machine that was lost and is back has a new requester, which gets the replies to the old one's
+ * requests.
+ */
 const callers = new Map<string, Caller>();
 
 /** Requests through the cloud. The replies to some of them arrive as messages of the machine. */
@@ -90,7 +93,7 @@ export class MqttRequester implements Requester {
     const key = this.keyOf(record.reqId);
     const reply = new Promise<unknown>((resolve, reject) => {
       callers.set(key, { resolve });
-      // Of the cloud's own reply only a refusal counts: then no message will come.
+      // The cloud's own reply only matters if it is a refusal, as then the machine will send no message.
       this.account.sendRequest(target, record).then((result) => {
         if (isCloudReply(result) && result.code !== 0) resolve(result);
       }, reject);

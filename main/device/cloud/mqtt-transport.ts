@@ -4,7 +4,7 @@ import type { AccountMqttClient } from './account-mqtt-client';
 
 const logger = createLogger('[MqttTransport]');
 
-/** A machine's share of the account's line, which opens and closes it. */
+/** One machine's part of the account's cloud connection. The account's client opens and closes it. */
 export class MqttTransport implements Transport {
   constructor(
     private readonly deviceId: string,

@@ -3,16 +3,18 @@ import { pause } from '@/common/timing';
 import type { RequestRecord } from '../wire/connector-context';
 import type { ChannelMessage } from '../wire/message-codec';
 
-/** A machine that the cloud wrongly calls lost is asked so often: each answer has to come ahead of a list that is as wrong. */
+/**
+ * How often a machine is asked that the cloud wrongly reports as lost. Each answer has to come before the next wrong list.
+ */
 export const ANSWER_MS = 4000;
-/** Of no other request. */
+/** An id that no other request has. */
 const QUESTION_ID = 60_001;
 
-/** Whether machines answer through the cloud, whatever that says of them. */
+/** Finds out whether machines answer through the cloud, whatever the cloud reports about them. */
 export class SignsOfLife {
-  /** How many each machine has given by messages: some answer by them alone. */
+  /** How many answers each machine has sent as messages, as some answer only that way. */
   private readonly heard = new Map<string, number>();
-  /** Machines that only the cloud reaches know another question. */
+  /** Machines that are reached only through the cloud. They need another question. */
   readonly cloudOnlyIds = new Set<string>();
 
   constructor(private readonly send: (deviceId: string, question: RequestRecord) => Promise<unknown>) {}
@@ -27,7 +29,7 @@ export class SignsOfLife {
     const ask = async (url: string, method = 'GET') => {
       const question = { reqId: QUESTION_ID, url, method, timeout: ANSWER_MS };
       const reply = await this.send(deviceId, question).catch(() => undefined);
-      // The cloud wraps the machine's reply into its own, which alone says nothing of the machine.
+      // A success of the cloud's own reply says nothing about the machine, whose reply is wrapped in it.
       return isRecord(reply) && isRecord(reply.data) && reply.data.code === 0;
     };
     if (this.cloudOnlyIds.has(deviceId)) {
@@ -37,9 +39,9 @@ export class SignsOfLife {
       }
       return hasAnswered();
     }
-    // Not every machine knows both.
+    // Some machines know only one of the two questions.
     if ((await ask('/device/machineInfo')) || (await ask('/platform/device/machine-info'))) return true;
-    // Its message may come behind the cloud's reply.
+    // The machine's message may come after the cloud's reply.
     if (!hasAnswered()) await pause(ANSWER_MS / 2);
     return hasAnswered();
   }

@@ -31,7 +31,7 @@ test('no design is placed by a photo of what lies in another machine', async () 
     return cleanCanvasBackdrop.mock.calls.splice(0).length;
   };
   showBackdrop('data:,a', machines[0]!);
-  // It may be back in a moment.
+  // Without a current device the photo stays, as the device may be back in a moment.
   expect(await removalsBehind('')).toBe(0);
   expect(await removalsBehind('LR390:A')).toBe(0);
   expect(await removalsBehind('PV220:B')).toBe(1);

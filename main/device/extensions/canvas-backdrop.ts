@@ -22,7 +22,7 @@ export function showBackdrop(image: BackdropImage, ext: Ext): void {
   else editorService().updateCanvasBackdrop(option, img);
 }
 
-/** Belongs where a device becomes the current one: designs would be placed by what lies in another one. */
+/** Called when a device becomes the current one: the user would place designs by the photo of another device's work area. */
 export function removeBackdropOfOthers(instanceId: string): void {
   if (!photographed || matchInstanceId(photographed, instanceId)) return;
   photographed = '';

@@ -24,7 +24,7 @@ import { showBackdrop } from './canvas-backdrop';
 import { editorService, editorValue } from './canvas-editor';
 import { showTipDialog } from './tip-dialog';
 
-/** Members of other hosts. Extensions call them unasked, and here nothing happens. */
+/** Members that other hosts offer. Extensions call them without checking, so here they do nothing. */
 const UNSUPPORTED = [
   'resetProcessingState',
   'changeProcessState',
@@ -147,7 +147,7 @@ export class ExtAppContext implements Contract {
     return this.options.onlineDeviceManager.checkUSBDevice();
   }
 
-  /** Other hosts count in units of their own. */
+  /** Nothing to convert here; other hosts use units of their own. */
   transformNumber<T>(value: T): T {
     return value;
   }
@@ -156,7 +156,7 @@ export class ExtAppContext implements Contract {
     return value;
   }
 
-  /** The phone keeps its own time. */
+  /** Nothing to do: the phone sets its clock itself. */
   async correctTime(): Promise<void> {}
 
   get dataSource(): ProjectDataSource | undefined {

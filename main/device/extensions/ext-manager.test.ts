@@ -42,7 +42,7 @@ test.each([
   ['HN690', 'FennowMax'],
   ['FennowMax', 'FennowMax'],
   ['LR390', 'LR390'],
-  // Its firmware calls itself so, and the extension has no folder of that name.
+  // The firmware uses this name, but there is no extension folder with it.
   ['LR390-CLASS-1', 'LR390'],
   ['LR390-CLASS-4', 'LR390-CLASS-4'],
   ['QB7', 'LR310'],

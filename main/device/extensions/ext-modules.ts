@@ -2,8 +2,8 @@ import type { ExtModule } from '@/ext-framework/contract/ext';
 import type { ExtConfig } from '@/ext-framework/contract/ext-config';
 import { machineModels } from '../models';
 
-// The host's only way to the extensions. The app holds each of them as a module of its own; in development
-// their sources are served as they are.
+// The host's only way to the extensions. In the built app each of them is a module of its own; in development their sources
+// are loaded directly.
 
 const sources = import.meta.env.DEV ? import.meta.glob<ExtModule>('/exts/*/index.ts') : undefined;
 

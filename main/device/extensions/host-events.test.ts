@@ -33,7 +33,7 @@ test('what names no machine does not pass for that of the current one', async ()
   expect(told()).toEqual([alarm]);
   a!.emit('EXTENSION_MESSAGE', height);
   expect(told()).toEqual([height]);
-  // The user comes back to it, or has chosen it while it was still being connected.
+  // The user comes back to this machine, or has chosen it while it was still being connected.
   const turnTo = async (instanceId: string) => {
     current.value = instanceId;
     await nextTick();

@@ -6,7 +6,7 @@ import type { DeviceData } from '../manager/current-device';
 import { removeBackdropOfOthers } from './canvas-backdrop';
 import { editorService } from './canvas-editor';
 
-/** What the host does with the news of its extensions. */
+/** What the host does with events from its extensions. */
 export interface ExtListener {
   currentInstanceId(): string;
   updateCurrentData(data: DeviceData, instanceId: string): void;
@@ -14,13 +14,16 @@ export interface ExtListener {
 }
 
 const HEAD_HEIGHT = 'ext:laserHead:z';
-/** Machines tell these only when they change, and the native screens take them of the current machine alone. */
+/**
+ * Machines report these only when they change, and the native screens accept them only from the current machine. So they are
+ * kept for later.
+ */
 const LASTING: readonly string[] = [HEAD_HEIGHT, 'ext:cm420:laserHeadInfo', 'ext:cm420:printerInfo'];
 
 /**
- * These name no machine: the native screens take a height, an update or a result for that of the current one, and lead
- * that one through the set-up which another one asks for. Behind another one's homing nobody could cancel its job. A machine
- * is connected before it is the current one.
+ * These messages name no machine, so the native screens take them for the current one's: the wrong height or result would be
+ * shown, or the wrong machine be set up. Another machine's homing screen would also cover a running job, which nobody could
+ * cancel then. So they wait until their machine is the current one.
  */
 const UNNAMED: readonly string[] = [
   HEAD_HEIGHT,
@@ -36,10 +39,10 @@ const UNNAMED: readonly string[] = [
   ...['ext:inkGuide:state', 'ext:inkGuide:result'],
 ];
 
-/** For as long as the extension lives, which is as long as the page does. */
+/** There is no way to unsubscribe: the extension lives as long as the page. */
 export function subscribeHost(ext: Ext, listener: ExtListener): void {
   ext.on('UPDATE_PROCESSING_AREA', (area) => editorService().updateCanvasArea(area));
-  // Some reports announce the machine's state alone.
+  // Some reports contain only the machine's state, so they are merged.
   ext.on('UPDATE_DEVICE_INFO', (info) =>
     listener.updateCurrentData({ ...ext.deviceInfo, ...info }, ext.instanceId),
   );
@@ -51,7 +54,7 @@ export function subscribeHost(ext: Ext, listener: ExtListener): void {
   );
   const isCurrent = () => matchInstanceId(listener.currentInstanceId(), ext.instanceId);
   ext.on('CLEAN_CANVAS_BACK_DROP', () => isCurrent() && editorService().cleanCanvasBackdrop());
-  /** What the screens are to hear when the machine becomes the current one. */
+  /** Messages for the screens that are sent when the machine becomes the current one. */
   const held = new Map<string, ExtMessage>();
   const tell = (message: ExtMessage) => {
     const { eventType } = message;
@@ -66,7 +69,7 @@ export function subscribeHost(ext: Ext, listener: ExtListener): void {
     removeBackdropOfOthers(ext.instanceId);
     [...held.values()].forEach(tell);
   });
-  // What a connection has asked for ends with it.
+  // What was reported over a connection is no longer valid after its end.
   ext.on('disconnect', () => {
     for (const eventType of [...held.keys()]) if (eventType !== HEAD_HEIGHT) held.delete(eventType);
   });

@@ -4,7 +4,7 @@ export interface EventTurns {
   end(): void;
 }
 
-/** Lets a long loop hand over to waiting events. A timer would cost 4 ms at each turn. */
+/** Lets a long loop give way to waiting events. A timer would cost 4 ms each time. */
 export function createEventTurns(): EventTurns {
   const { port1, port2 } = new MessageChannel();
   let resume = () => {};

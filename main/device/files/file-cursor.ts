@@ -2,13 +2,13 @@ import { concatBytes } from '@/common/bytes';
 import type { Bytes } from '../wire/frame';
 
 /**
- * Reads a file of any size in order, as fast as the browser delivers it and without holding more than is
- * asked for. A read from elsewhere starts anew there.
+ * Reads a file of any size in order, as fast as the browser delivers it, and holds no more than is asked for. Reading at
+ * another offset starts again there.
  */
 export class FileCursor {
   private reader: ReadableStreamDefaultReader<Bytes> | undefined;
   private position = 0;
-  /** Delivered, but not asked for yet. */
+  /** Bytes that the browser has delivered and that were not asked for yet. */
   private rest: Bytes = new Uint8Array();
 
   constructor(private readonly file: Blob) {}

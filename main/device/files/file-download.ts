@@ -12,10 +12,10 @@ import type { WSManager } from './ws-manager';
 const WINDOW_SIZE = 1024 * 1024;
 const DATA_WAIT = 5000;
 const MAX_DATA_WAITS = 3;
-/** Received data goes over to the browser's file storage in pieces of this size. */
+/** Received data is moved to the browser's file storage in pieces of this size. */
 const PIECE_SIZE = 8 * 1024 * 1024;
 
-/** A file from the machine: the app asks for window after window. */
+/** A file from the machine. The app requests one window of it after another. */
 export class FileDownload extends FileTransfer {
   protected override readonly failureText = 'startFileTransfer error';
   private readonly digest = md5.create();
@@ -35,7 +35,8 @@ export class FileDownload extends FileTransfer {
     const offset = readOffset(packet);
     if (offset !== this.currentOffset || offset >= this.windowEndOffset) {
       this.logger.error('offset not match', offset, this.currentOffset);
-      // Behind a gap of the network a window comes twice, and over a slow link that takes a while.
+      // After a network gap the machine may send a window twice. Over a slow link that takes a while, so the wait starts
+      // anew.
       if (offset < this.currentOffset) this.waitDataTimer.start(true);
       return;
     }
@@ -65,7 +66,8 @@ export class FileDownload extends FileTransfer {
     this.logger.log('finishFileTransfer', code, message);
     const told = this.control.finish!({ data: { code, message, channel: this.channel } });
     const isLate = code === FileTransferCode.Timeout || code === FileTransferCode.ReceiveDataTimeout;
-    // Its requests may only have waited behind a job on a slow link, which would end with the stream.
+    // Closes the stream to free the machine's queue, unless another file is on its way, such as a job. On a slow link this
+    // file's requests may only have waited behind that one.
     if (isLate && !this.connector.fileManager?.isTransferring) {
       this.logger.log('超时，关闭文件流连接以释放设备发送队列');
       this.socket.disconnect();
@@ -103,7 +105,7 @@ export class FileDownload extends FileTransfer {
     this.record.onDownloadProgress?.(event);
   }
 
-  /** The machine hears of a success once it has sent everything; the digest is the app's own affair. */
+  /** The machine is told of a success once it has sent everything. Whether the digest is right only matters to the app. */
   private complete(): void {
     const told = { code: FileTransferCode.Success, message: 'success' };
     const digest = toHex(this.digest.digest());

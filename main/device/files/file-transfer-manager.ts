@@ -34,7 +34,7 @@ export class FileTransferManager {
     return this.fileTransferMap.size > 0;
   }
 
-  /** What a cancelled file has left in a slow network holds up all answers, too, long after it has left the page. */
+  /** Also true for a while after a file was cancelled: what is left of it in a slow network delays all answers. */
   get isLinkBusy(): boolean {
     return this.isTransferring || !hasPassed(DELIVERY_MS, this.endedAt);
   }
@@ -61,14 +61,14 @@ export class FileTransferManager {
     this.endedAt = Date.now();
   }
 
-  /** Takes the machine's own end of a transfer out of the messages of the instruction channel. */
+  /** Finds the messages in which the machine itself ends a transfer. */
   processFileTransferData({ type, url, data }: ChannelMessage): void {
     if (type !== 'request' || !url?.endsWith('/filetransfer/finish')) return;
     const finish = data as { channel: number; code: number; message?: string };
     this.getFileTransfer(finish?.channel)?.receiveFinishData(finish);
   }
 
-  /** The connector has closed. */
+  /** Called when the connector has closed. */
   resetFileTransfer(): void {
     logger.log('resetFileTransfer', this.connector.ip);
     this.fileWsManager.disconnect();
@@ -80,7 +80,7 @@ export class FileTransferManager {
     unfinishedChannels.set(ip, [...(unfinishedChannels.get(ip) ?? []), channel]);
   }
 
-  /** The machine has heard of the end. */
+  /** Called when the machine has been told of the end. */
   forgetUnfinishedChannel(channel: number): void {
     const { ip } = this.connector;
     const others = unfinishedChannels.get(ip)?.filter((unfinished) => unfinished !== channel);

@@ -39,7 +39,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.useRealTimers();
-  // An ending that the machine has not confirmed would be told to it again in the next test.
+  // If the machine has not confirmed an ending, it would be told again in the next test.
   await afterAnswer().catch(() => {});
   connector.disconnect(DisconnectReason.UserInitiated);
   await vi.waitFor(() => expect(machine.openSockets).toBe(0));
@@ -61,9 +61,9 @@ const download = (more = {}) =>
   });
 const finishes = () =>
   machine.requests.filter(({ url }) => url?.endsWith('/filetransfer/finish')).map(({ data }) => data);
-/** Whatever the machine has said before is handled by then. */
+/** When this is answered, all earlier messages of the machine have been handled. */
 const afterAnswer = () => connector.request({ url: '/user/ping' });
-/** The machine hears of an ending while the caller already has the result. */
+/** The caller may have the result before the machine is told of the ending. */
 const machineHears = (...expected: object[]) => vi.waitFor(() => expect(finishes()).toMatchObject(expected));
 
 test.each([0, 1, 999, 4000, 10_500, 3_000_000])('%i bytes go to the machine and come back', async (size) => {
@@ -247,7 +247,7 @@ test('the machine may end a transfer and may ask for more than the file has', as
   };
   machine.answers['/v1/filetransfer/upload'] = ({ data }) => {
     const { channel } = data as { channel: number };
-    // Before the answer, and far beyond the end.
+    // Sent before the answer, and far beyond the end of the file.
     machine.sendStream(buildWindowRequest(channel, 0, 0xffffff));
     return { code: 0, data: { channel, packetsize: 1000 } };
   };
@@ -291,14 +291,14 @@ test('an upload gives the machine up only when all data has left', async () => {
     code: FileTransferCode.ReceiveDataTimeout,
   });
   await vi.waitFor(() => expect(machine.requests.at(-1)?.url).toBe('/v1/filetransfer/upload'));
-  // Else the clock would also run out for its first pong.
+  // Otherwise the time for the first pong would also run out.
   await vi.waitFor(() => expect(stream.isSupportPing).toBe(true));
-  // The first of these answers may come together with that to the upload, which then is not handled yet.
+  // Asked twice: the first answer may come together with the one to the upload, before that is handled.
   await afterAnswer();
   await afterAnswer();
   vi.advanceTimersByTime(55_000);
   buffered.mockReturnValue(0);
-  // The last of it has only just left the page.
+  // The last data has only just left the page.
   vi.advanceTimersByTime(30_000);
   await afterAnswer();
   expect(ended).not.toHaveBeenCalled();

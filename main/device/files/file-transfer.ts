@@ -28,7 +28,7 @@ export interface TransferMetadata {
   digestdata: string;
 }
 
-/** What the machine says when it ends a transfer itself. */
+/** The message by which the machine ends a transfer itself. */
 export interface DeviceFinish {
   channel: number;
   code: number;
@@ -36,8 +36,8 @@ export interface DeviceFinish {
 }
 
 /**
- * One file on its way. It ends once, by whatever comes first: the file is through, the machine or the user
- * ends it, its time is up or the stream breaks. Every ending is a result, none a failure.
+ * One file on its way. It ends once, by whatever comes first: all data has arrived, the machine or the user ends it, its
+ * time is up, or the stream breaks. It never throws: every ending is a result.
  */
 export abstract class FileTransfer {
   channel: number;
@@ -97,9 +97,9 @@ export abstract class FileTransfer {
   abstract receiveFinishData(finish: DeviceFinish): void;
   /** The message of a transfer that failed in the app. */
   protected abstract readonly failureText: string;
-  /** Opens the channel and gets the file moving; the stream is connected. */
+  /** Opens the channel and starts the transfer. The stream is already connected. */
   protected abstract run(): Promise<void>;
-  /** Lets go of timers and files. */
+  /** Frees timers and files. */
   protected abstract release(): void;
   /** Tells the machine how the transfer ended. */
   protected abstract finish(ending: TransferResult): Promise<void>;
@@ -110,8 +110,8 @@ export abstract class FileTransfer {
   }
 
   /**
-   * Asks the machine to open a channel for the file, on another one while it says that one is in use. Gives
-   * false when the transfer is over by then.
+   * Asks the machine to open a channel for the file. If the machine says that the channel is in use, another one is tried.
+   * Returns false if the transfer has ended meanwhile.
    */
   protected async openChannel(
     operation: 'upload' | 'download',
@@ -127,7 +127,7 @@ export abstract class FileTransfer {
         const reply = await this.control[operation]!<TransferMetadata>({ data });
         this.logger.log(`${operation} result`, reply);
         if (this.aborted) return false;
-        // Packets without bytes would never come to an end.
+        // With a packet size of 0 the transfer would never end.
         const isUsable = reply.packetsize >= 1;
         this.metadata = { ...this.metadata, ...reply, packetsize: isUsable ? reply.packetsize : packetsize };
         break;
@@ -135,7 +135,7 @@ export abstract class FileTransfer {
         if (this.aborted) return false;
         this.logger.error(`${operation} error`, error);
         const code = failureCode(error);
-        // One that is only slow has opened it, and has to hear of the end.
+        // A machine that is only slow has opened the channel, and must be told of the end. So the channel stays registered.
         if (code === 'timeout') throw error;
         this.manager.removeFileTransfer(this.channel);
         const isOccupied = code === FileTransferCode.ChannelOccupied;
@@ -150,19 +150,19 @@ export abstract class FileTransfer {
     return false;
   }
 
-  /** The time is for a file that stands still: a large one may take longer over a slow network. */
+  /** Starts the time limit anew whenever the file gets on, as a large file may take longer over a slow network. */
   protected goOn(): void {
     if (!this.aborted) this.limit?.start(true);
   }
 
-  /** Ends the transfer, unless it is over. A machine that holds the channel open hears `told`. */
+  /** Ends the transfer, unless it has ended already. If the channel is open, the machine gets `told` as the result. */
   protected end(result: unknown, told = result as TransferResult): void {
     if (this.aborted) return;
     if (this.close()) void this.finish(told);
     this.settle(result);
   }
 
-  /** Ends the transfer as the machine has ended it. */
+  /** Ends the transfer after the machine has ended it. */
   protected endByDevice(result: unknown): void {
     if (this.aborted) return;
     this.close();
@@ -183,7 +183,7 @@ export abstract class FileTransfer {
     }
   }
 
-  /** Gives true when the channel was open until now. */
+  /** Returns whether the channel was open until now. */
   private close(): boolean {
     const isOpen = this.manager.getFileTransfer(this.channel) === this;
     this.aborted = true;

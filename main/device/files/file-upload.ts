@@ -12,7 +12,7 @@ import type { WSManager } from './ws-manager';
 
 const REQUEST_WAIT = 10_000;
 const MAX_REQUEST_WAITS = 5;
-/** Beyond this the socket has to catch up first, so that memory does not grow with the file. */
+/** With more than this waiting in the socket, the upload pauses, so that memory doesn't grow with the file. */
 const MAX_BUFFERED = 4 * 1024 * 1024;
 const CATCH_UP_MS = 4;
 
@@ -29,20 +29,21 @@ function toFile(data: unknown): Blob {
   throw new Error('no file to upload');
 }
 
-/** A file to the machine, which asks for window after window and ends the transfer itself. */
+/** A file to the machine. The machine requests one window after another, and ends the transfer itself. */
 export class FileUpload extends FileTransfer {
   protected override readonly failureText = 'startUploadFile error';
   private fileData = new Blob();
   private cursor = new FileCursor(this.fileData);
   private isOpen = false;
   private isSending = false;
-  /** How much of the file was on its way so far. */
+  /** How far into the file the upload has got so far. */
   private reached = 0;
-  /** The window that the machine asked for last, until it is sent. */
+  /** The last window that the machine has requested, until it is sent. */
   private newWindowData: FileWindow | undefined;
   private requestWaits = 0;
   private readonly waitRequestTimer = createRestartableTimeout(() => {
-    // Over a slow link the last window may still be on its way, first here and then in the phone's network.
+    // Over a slow link the last window may still be on its way, first in the socket and then in the phone's network. So the
+    // waits only count once the socket is empty, and several are allowed.
     this.requestWaits = this.socket.bufferedAmount ? 0 : this.requestWaits + 1;
     if (this.requestWaits < MAX_REQUEST_WAITS) this.waitRequestTimer.start();
     else this.end({ code: FileTransferCode.ReceiveDataTimeout, message: 'waitRequestTimer timeout' });
@@ -77,7 +78,7 @@ export class FileUpload extends FileTransfer {
     const digestdata = await calculateChunkMD5(this.fileData);
     this.isOpen = await this.openChannel('upload', { filesize: this.fileData.size, digestdata });
     if (!this.isOpen) return;
-    // The machine's first request may overtake its answer on the other socket.
+    // The machine's first request comes over another socket, and may arrive before its answer.
     if (this.newWindowData) this.sendWindows();
     else this.waitRequestTimer.start(true);
   }
@@ -90,7 +91,7 @@ export class FileUpload extends FileTransfer {
   protected override async finish({ code, message }: TransferResult): Promise<void> {
     const { channel } = this;
     this.logger.log('finish', code, message);
-    // Noted ahead: the next connection may stand before this one knows that its request was lost.
+    // Noted before the request is sent: if that is lost, the next connection may be open before this one notices.
     this.connector.fileManager?.saveUnfinishedChannel(channel);
     if (!this.connector.isConnected) {
       this.logger.error('finishFileTransfer device unconnected!');
@@ -138,7 +139,7 @@ export class FileUpload extends FileTransfer {
     }
   }
 
-  /** Leaves off as soon as the machine asks for another window. */
+  /** Stops as soon as the machine requests another window. */
   private async sendWindow({ offset, end }: FileWindow, turns: EventTurns): Promise<void> {
     const isWanted = () => !this.aborted && !this.newWindowData;
     for (let at = offset; at < end && isWanted(); ) {
@@ -153,7 +154,7 @@ export class FileUpload extends FileTransfer {
   }
 
   private report(loaded: number, bytes: number): void {
-    // The machine may ask for the same part again and again.
+    // The machine may request the same part again and again. Only new parts extend the time limit.
     if (loaded > this.reached) this.goOn();
     this.reached = Math.max(this.reached, loaded);
     const total = this.fileData.size;

@@ -5,7 +5,7 @@ import { createEventTurns } from './event-turns';
 
 const logger = createLogger('[FileTransfer]:');
 
-/** The digest of a file that need not fit into memory. The page goes on living meanwhile. */
+/** The digest of a file that may not fit into memory. The page stays responsive meanwhile. */
 export async function calculateChunkMD5(file: Blob): Promise<string> {
   logger.log('calculateChunkMD5', file.size);
   const digest = md5.create();

@@ -9,7 +9,7 @@ const logger = createLogger('[文件流]');
 
 const PONG_WAIT = 5000;
 const MAX_TEST_PINGS = 2;
-/** More than the test pings, which an older machine leaves unanswered. */
+/** More than the test pings, as older machines don't answer these. */
 const MAX_MISSED_PONGS = 3;
 
 /** The file stream of one machine, shared by all its transfers. */
@@ -17,7 +17,7 @@ export class WSManager extends StreamSocket {
   isSupportPing = false;
   private pingTimeoutCount = 0;
   private testPings = 0;
-  /** What had left at the last missed pong, or when the machine was heard. */
+  /** How many bytes had left at the last missed pong, or when the machine was last heard. */
   private lastDeparted = 0;
   private stopPongLimit = () => {};
 
@@ -76,7 +76,7 @@ export class WSManager extends StreamSocket {
   }
 
   private onPongMissed(): void {
-    // Over a slow link the ping itself may still wait behind a large file.
+    // Over a slow link the ping itself may still wait behind a large file. Then the pong doesn't count as missed.
     const isOnItsWay = this.bufferedAmount > 0 && this.departed > this.lastDeparted;
     this.lastDeparted = this.departed;
     if (!isOnItsWay) this.pingTimeoutCount++;

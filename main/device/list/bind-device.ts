@@ -21,9 +21,12 @@ const REPORTED_INFO = '/device/info';
 const REPORTED_STATUS = '/device/status';
 const REPORTED_STATE = '/v1/platform/device/state';
 const REPORTED_CLIMATE = '/v1/project/peripheral/temp_humity';
-/** How all lines of machines tell that they have a job, begun or not. */
+/** The words by which machines of all lines report that they have a job, begun or not. */
 const WORK_WORDS = /^(Work(?!Cancel)|P_WORKING|P_PAUSE|WORK_(PREPARED|STARTED|PAUSED))/;
-/** How a heat press tells that it is calibrated, which the cloud alone can end. Lasers have a mode of that name. */
+/**
+ * The status of a heat press that is being calibrated, which can only be ended through the cloud. Lasers have a mode of that
+ * name.
+ */
 const CALIBRATED = 'P_TESTING';
 
 function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem): DeviceInfo | undefined {
@@ -44,10 +47,10 @@ function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem)
   };
 }
 
-/** Fields that others read as text. */
+/** Fields that the rest of the app reads as text. */
 const TEXTS = ['domain', 'deviceCode', 'deviceName', 'sn', 'firmwareVersion', 'wifi'] as const;
 
-/** A field of another type would fail with the first comparison, and take the whole list along. */
+/** A field of another type would fail at the first comparison, and with it the whole list. */
 function readRecord(told: BindDeviceRecord): BindDeviceRecord {
   const record = withoutNulls(told);
   for (const name of TEXTS) {
@@ -82,12 +85,12 @@ export function handleBindDevice(told: BindDeviceRecord): DeviceItem {
   return item;
 }
 
-/** Whether a machine has a job by what it has told the cloud last. Of one that is offline nobody knows. */
+/** Whether a machine has a job, by its last report to the cloud. For a machine that is offline this is unknown. */
 export function isReportedAtWork({ isOnline, attribute }: DeviceItem): boolean {
   const { type, info } = attribute?.[REPORTED_STATUS] ?? {};
   const { curMode, workStatus } = (info ?? {}) as { curMode?: { mode?: unknown }; workStatus?: unknown };
-  // Some tell the cloud what has happened alone.
+  // Some machines report only events to the cloud, not their status.
   const word = curMode?.mode ?? workStatus ?? type ?? attribute?.[REPORTED_STATE]?.mode;
-  // Some firmware begins it with a blank.
+  // Some firmware sends a blank before the word.
   return isOnline && (workStatus === CALIBRATED || WORK_WORDS.test(String(word).trim()));
 }

@@ -12,25 +12,25 @@ import { PassLoop } from './pass-loop';
 
 const logger = createLogger('[BoundDevices]');
 
-/** A network without internet may keep silent for much longer than somebody beside a machine can wait. */
+/** Without internet the cloud's answer may take far longer than a user beside a running machine can wait. */
 const SILENCE_MS = 3000;
 
 export interface BindDevicesReply {
   code: number;
   message?: string;
-  /** Null for an account without machines, with some servers. */
+  /** Some servers send null for an account without machines. */
   data: { list: BindDeviceRecord[] | null };
 }
 
 export interface BoundDevicesOptions {
   request(): Promise<BindDevicesReply>;
   createRow(device: DeviceItem): DeviceItem;
-  /** Hears of every list that the cloud gives, with its own word on who is online. */
+  /** Called with every list that the cloud gives, with the cloud's own word on who is online. */
   onList(devices: readonly DeviceItem[]): void;
   kept: Pick<KeptMachines, 'read' | 'write'>;
 }
 
-/** A record that can't be read costs its own row only. */
+/** A record that can't be read is left out; the others are still listed. */
 function readDevice(record: BindDeviceRecord): DeviceItem[] {
   try {
     return [handleBindDevice(record)];
@@ -46,7 +46,7 @@ export class BoundDevices {
   private readonly hysteresis = new OnlineHysteresis();
   private readonly loop = new PassLoop((signal) => this.refresh(signal));
   private lastCount = -1;
-  /** How often machines were taken out here. */
+  /** How often machines were removed here. */
   private removals = 0;
 
   constructor(private readonly options: BoundDevicesOptions) {}
@@ -79,7 +79,7 @@ export class BoundDevices {
     if (rest.length < this.rows.value.length) this.rows.value = rest;
   }
 
-  /** The machines as the cloud tells them, or nothing when it doesn't. */
+  /** The machines as the cloud lists them; undefined if it gives no list. */
   async fetch(): Promise<DeviceItem[] | undefined> {
     const { removals } = this;
     try {
@@ -96,12 +96,12 @@ export class BoundDevices {
     }
   }
 
-  /** Without an answer of the cloud the rows stay as they are; behind a start of the app they are those of the last list. */
+  /** Without an answer from the cloud the rows stay as they are. After a start of the app, the last stored list is shown. */
   async refresh(signal: AbortSignal): Promise<void> {
     const stopLimit = startLimit(SILENCE_MS, () => this.listKept(signal));
     let removals: number;
     let devices: DeviceItem[] | undefined;
-    // An answer from before a removal would bring the machine back, or those of who was signed in before.
+    // Asks again after a removal: an older answer would bring the machine back, or show those of the last user.
     do {
       removals = this.removals;
       devices = await this.fetch();
@@ -123,7 +123,7 @@ export class BoundDevices {
     if (devices.length) this.rows.value = devices.map((device) => this.options.createRow(device));
   }
 
-  /** Also without a scan: a router that restarts gives out new addresses, while machines are at work. */
+  /** Done without a scan, too: a router that restarts gives out new addresses, while machines are at work. */
   private followAddresses(devices: readonly DeviceItem[]): void {
     for (const row of this.rows.value) followAddress(row, devices.find(({ id }) => id === row.id) ?? row);
   }

@@ -2,7 +2,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { DeviceItem } from './device-item';
 
-/** What the device list uses of the connections, which in turn use the list. */
+/** What the device list needs of the connections. They in turn use the list, so it can't import them. */
 export interface DeviceConnections {
   /** The info of the connected extension registered under an address, "-" and an id. Must be observable. */
   getConnectedInfo(key: string): DeviceInfo | undefined;

@@ -35,12 +35,16 @@ export interface DeviceItem {
   [field: string]: unknown;
 }
 
-/** Tells a machine from the others on the LAN, also when it was bound anew and has another id. */
+/**
+ * The key by which machines on the LAN are told apart. It stays the same when a machine is bound anew and gets another id.
+ */
 export function getOnlineKey({ sn, id }: DeviceItem): string {
   return sn || id;
 }
 
-/** The cloud lists the last address of a machine that is off, which the router may have given to another one since. */
+/**
+ * Whether the listed address may belong to another machine by now: for a machine that is off, the cloud lists its last one.
+ */
 export function hasLostAddress(
   { ip, isOnline }: Pick<DeviceItem, 'ip' | 'isOnline'>,
   devices: readonly DeviceItem[],
@@ -48,7 +52,7 @@ export function hasLostAddress(
   return !isOnline && devices.some((other) => other.isOnline && other.ip === ip);
 }
 
-/** The one that has the address now. */
+/** The machine that has the address now. */
 export function findByAddress(devices: readonly DeviceItem[], ip: string): DeviceItem | undefined {
   return devices.find((device) => device.ip === ip && !hasLostAddress(device, devices));
 }

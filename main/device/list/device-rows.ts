@@ -7,8 +7,8 @@ import type { DeviceItem } from './device-item';
 export type FindConnectedInfo = (key: string) => DeviceInfo | undefined;
 
 /**
- * A row of the list. It stays the same object for as long as the machine is listed, and connectors hold it:
- * what they learn shows in the list. What a connected extension tells is read from it at every look.
+ * A row of the list. It stays the same object while the machine is listed. Connectors hold it, so what they learn shows in
+ * the list. What a connected extension knows is read from it each time.
  */
 export function createRow(item: DeviceItem, findConnectedInfo: FindConnectedInfo): DeviceItem {
   const listedName = shallowRef(item.deviceName);
@@ -36,10 +36,10 @@ export function followAddress(row: DeviceItem, { domain, ip }: DeviceItem): void
   if (domain !== row.domain) Object.assign(row, { domain, ip });
 }
 
-/** Brings a row up to date with the cloud's newer record of the machine, but for its address. */
+/** Updates a row with the cloud's newer record of the machine, except for the address. */
 export function updateRow(row: DeviceItem, { ip, domain, ...item }: DeviceItem): void {
   for (const [name, value] of Object.entries(item)) {
-    // The cloud's reports come as new records each time: whoever follows the row hears of news alone.
+    // The cloud's reports are new objects each time. Only real changes are written, as each write notifies the watchers.
     if (typeof value !== 'object' || !isSameData(row[name], value)) row[name] = value;
   }
 }

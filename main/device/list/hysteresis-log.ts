@@ -4,7 +4,7 @@ import type { HysteresisSample, OnlineHysteresis } from './online-hysteresis';
 
 const SUPPRESSED_PER_LINE = 50;
 
-/** Logs every change that shows, and now and then how many misses did not. */
+/** Logs every change that shows, and now and then how many missed answers were ignored. */
 export function logSample(
   logger: Logger,
   channel: '云端' | '局域网',

@@ -9,8 +9,8 @@ interface Kept {
 }
 
 /**
- * The account's machines as the cloud has listed them last. Whoever starts the app where there is no internet, as in a
- * machine's own Wi-Fi, may have to stop one of them.
+ * The account's machines as the cloud has listed them last. A user who starts the app without internet, as in a machine's
+ * own Wi-Fi, may have to stop one of them.
  */
 export class KeptMachines {
   constructor(
@@ -23,13 +23,13 @@ export class KeptMachines {
     return userId && userId === this.getUserId() ? machines : [];
   }
 
-  /** Only what it takes to find and connect them. */
+  /** Stores only what is needed to find and connect the machines. */
   write(devices: readonly BindDeviceRecord[]): void {
     const machines = devices.map(({ id, sn, deviceCode, deviceName, domain, firmwareVersion, wifi }) => {
       return { id, sn, deviceCode, deviceName, domain, firmwareVersion, wifi };
     });
     const kept: Kept = { userId: this.getUserId(), machines };
-    // The cloud tells the same every few seconds.
+    // The cloud sends the same list every few seconds.
     if (JSON.stringify(kept) !== JSON.stringify(this.stored)) this.storage().set(KEY, kept);
   }
 

@@ -39,15 +39,15 @@ export class LanWatch {
     const queue = new AsyncQueue(PINGS_AT_ONCE);
     const kill = () => queue.kill();
     signal.addEventListener('abort', kill);
-    // In a large account the last one waits for a minute.
+    // Machines that are online are asked first: in a large account the last one waits for a minute.
     const likelyFirst = [...devices].sort((a, b) => Number(b.isOnline) - Number(a.isOnline));
     const missing: DeviceItem[] = [];
     for (const device of likelyFirst) void queue.pushAsync(() => this.check(device, signal, missing));
     logger.log('[扫描] 等待 ping 队列排空', devices.length);
     await queue.drain();
-    // All lists are drawn anew for each change, and most machines of a large account are elsewhere.
+    // Written together at the end: each change redraws all lists, and most machines of a large account are elsewhere.
     for (const device of missing) device.isLocalOnline ??= false;
-    // The signal is that of the whole scan.
+    // The signal lives as long as the whole scan.
     signal.removeEventListener('abort', kill);
   }
 
@@ -60,7 +60,7 @@ export class LanWatch {
     const isAnother = answered && !device.isConnected && hasLostAddress(device, this.getDevices());
     const sample = this.hysteresis.push(getOnlineKey(device), answered && !isAnother);
     logSample(logger, '局域网', device, sample, this.hysteresis);
-    // A connector may know already that the machine is gone: a miss that counts for nothing yet leaves it so.
+    // A miss that doesn't count yet must not overwrite the row: a connector may already have noted that the machine is gone.
     if (sample.suppressed || sample.deduped) return;
     if (device.isLocalOnline === undefined && !sample.value) missing.push(device);
     else device.isLocalOnline = sample.value;

@@ -3,7 +3,7 @@ import { createLogger } from '@/main/bridge/logger';
 import { coverOf } from '../assets/device-assets';
 import type { DeviceItem } from './device-item';
 
-/** Holds development entries: a JSON list of records with an `id`, an `ip` and what else is known. */
+/** A JSON list of machines for development: records with an `id`, an `ip` and optional other fields. */
 const MOCK_DEVICES_STORAGE_KEY = 'mock_devices';
 
 const logger = createLogger('[MockDevices]');
@@ -15,13 +15,13 @@ function readEntries(): MockDevice[] {
     const entries: unknown = JSON.parse(localStorage.getItem(MOCK_DEVICES_STORAGE_KEY) || '[]');
     return (entries as MockDevice[]).filter(({ id }) => id);
   } catch (error) {
-    // The user's own machines are listed all the same.
+    // A broken entry must not keep the user's own machines from being listed.
     logger.error('[扫描] mock_devices 无法读取', error);
     return [];
   }
 }
 
-/** The machines that a developer lists by hand. */
+/** The machines that a developer has entered by hand. */
 export function readMockDevices(): DeviceItem[] {
   return readEntries().map((entry) => ({
     domain: entry.ip,
@@ -36,7 +36,7 @@ export function readMockDevices(): DeviceItem[] {
   }));
 }
 
-/** Asks the machine itself for what its entry leaves out. */
+/** Asks the machine itself for the data that its entry lacks. */
 export async function completeMockDevice(
   row: DeviceItem,
   getDeviceInfo: (address: string) => Promise<DeviceInfo | undefined>,

@@ -11,7 +11,7 @@ import { OnlineDeviceManager, type OnlineDeviceServices } from './online-device-
 const PASS = 3000;
 const NETWORK = '10.0.0.';
 
-/** The world around the list: what the cloud says, who answers on the LAN, what hangs on the USB port. */
+/** The world around the list: what the cloud reports, which machines answer on the LAN, and what is on the USB port. */
 function createWorld() {
   const cloud: BindDeviceRecord[] = [];
   const answering = new Set<string>();
@@ -173,7 +173,7 @@ describe('while scanning', () => {
     await vi.advanceTimersByTimeAsync(PASS);
     expect(row.ip).toBe(`${NETWORK}78`);
 
-    // Who burns something looks at no list while the router restarts.
+    // During a job the user doesn't look at the list, but the router may restart.
     world.manager.stopScanDevice();
     world.cloud[0]!.domain = `${NETWORK}79`;
     await world.manager.getUserBindDevices();

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { OnlineHysteresis } from './online-hysteresis';
 
-/** Samples as the time in milliseconds and whether the machine answered. */
+/** Each sample is the time in milliseconds, and whether the machine has answered. */
 type Samples = [at: number, online: boolean][];
 
 it.each<[string, Samples, boolean[]]>([

@@ -1,7 +1,7 @@
 export interface HysteresisSample {
   /** What to show. */
   value: boolean;
-  /** A miss that does not show yet. */
+  /** A missed answer that does not show yet. */
   suppressed: boolean;
   flipped: boolean;
   /** Too soon after the last sample to count as another miss. */
@@ -16,12 +16,14 @@ interface Entry {
 }
 
 export interface HysteresisOptions {
-  /** How many misses in a row show a machine offline. */
+  /** After how many missed answers in a row a machine is shown as offline. */
   confirmCount?: number;
   minSampleGapMs?: number;
 }
 
-/** Shows a machine online at once and offline only after several misses, so that one lost answer goes unseen. */
+/**
+ * Shows a machine as online at once, but as offline only after several missed answers, so that one lost answer doesn't show.
+ */
 export class OnlineHysteresis {
   readonly confirmCount: number;
   readonly minSampleGapMs: number;
@@ -48,7 +50,7 @@ export class OnlineHysteresis {
       this.entries.set(key, { displayed: online, missCount: 0, lastSampleAt: now });
       return sample;
     }
-    // A clock that was set back says nothing of the time between.
+    // `abs`, because the clock may have been set back since.
     if (Math.abs(now - entry.lastSampleAt) < this.minSampleGapMs) {
       this.totals.deduped++;
       return { ...sample, value: true, deduped: true, missCount: entry.missCount };
@@ -66,7 +68,7 @@ export class OnlineHysteresis {
     return { ...sample, flipped: true, missCount };
   }
 
-  /** Forgets every other machine. */
+  /** Forgets all machines but these. */
   retain(keys: Iterable<string>): void {
     const kept = new Set(keys);
     for (const key of this.entries.keys()) if (!kept.has(key)) this.entries.delete(key);

@@ -2,23 +2,23 @@ import { createLogger } from '@/main/bridge/logger';
 
 const logger = createLogger('[PassLoop]');
 
-/** How long a scan rests between two looks at the machines. */
+/** The pause between two scans. */
 const SCAN_INTERVAL = 3000;
 
 type Pass = (signal: AbortSignal) => Promise<unknown>;
 
-/** Runs a pass again and again, each an interval after the end of the one before. */
+/** Runs a pass again and again, with a pause after each. */
 export class PassLoop {
   private running: AbortController | undefined;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The signal tells a pass that its loop was stopped, and that nobody wants its result any more. */
+  /** The signal tells a pass that its loop was stopped and its result is no longer needed. */
   constructor(
     private readonly pass: Pass,
     private readonly intervalMs = SCAN_INTERVAL,
   ) {}
 
-  /** Begins anew: with a pass, or with `delayed` an interval before the first one. */
+  /** Starts anew: with a pass at once, or after a pause if `delayed`. */
   start({ delayed = false } = {}): void {
     this.stop();
     this.running = new AbortController();

@@ -44,7 +44,7 @@ export class UsbLink {
     return this.info.value;
   }
 
-  /** Where the accessory link leads, the empty text without one. */
+  /** The address of the accessory link; the empty text without one. */
   get aoaIp(): string {
     return this.aoaAddress.value;
   }
@@ -73,7 +73,7 @@ export class UsbLink {
 
   /** Whether a machine is on the USB port. Never fails. */
   readonly check = singleFlight(async (): Promise<boolean> => {
-    // A lost ping must not take a machine away that is connected.
+    // One lost ping must not remove a machine that is connected.
     if (this.connector?.isConnected) return true;
     let usbIp = '';
     try {

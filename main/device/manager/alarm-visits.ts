@@ -8,34 +8,37 @@ import type { DeviceItem } from '../list/device-item';
 import { findDevice, type KnownDevices } from './connect-flow';
 
 const LOOK_MS = 10_000;
-/** Between two visits to one device: longer after each that was in vain, since it may be in somebody's way. */
+/**
+ * The pause between two visits to one device. It grows with each failed visit, since visits may disturb another user of the
+ * device.
+ */
 const PAUSES = { base: 60_000, cap: 600_000 };
 
-/** On a slow link it takes a while until the alarm is on again. */
+/** One minute in all: on a slow link it takes a while until the alarm is on again. */
 const ALARM_LOOKS = 120;
 const ALARM_LOOK_MS = 500;
 
 const logger = createLogger('[警报恢复]');
 
 export interface VisitServices {
-  /** In which the extensions note what they owe. */
+  /** Where the extensions note which alarms still have to be switched on again. */
   storage(): KeyValueStorage;
   extensions: { readonly exts: readonly Ext[] };
   devices: Pick<KnownDevices, 'allDevices' | 'listBoundDevices'>;
-  /** The app gets the device back by itself. */
+  /** Whether the app reconnects this device by itself anyway. */
   isReconnected(ext: Ext): boolean;
-  /** Connects it without the user, for as long as `stay` takes. Its extension switches the alarm on by itself. */
+  /** Connects the device in the background, for as long as `stay` takes. Its extension switches the alarm on by itself. */
   visit(device: DeviceItem, stay: (ext: Ext) => Promise<void>): Promise<void>;
 }
 
-/** Waits a minute at most: a device that refuses to watch again is visited later. */
+/** Waits a minute at most. A device whose alarm is still off then is visited again later. */
 export async function whileAlarmIsOff(isOff: () => boolean): Promise<void> {
   for (let left = ALARM_LOOKS; left > 0 && isOff(); left--) await sleep(ALARM_LOOK_MS);
 }
 
 /**
- * A calibration switches the alarm of its machine off. When the link is lost then, or the app is closed, and the user
- * never turns to the machine again, it is connected for the alarm alone.
+ * A calibration switches the machine's alarm off. If the link is lost then, or the app closed, and the user doesn't turn to
+ * the machine again, it is connected just to switch the alarm on.
  */
 export class AlarmVisits {
   /** By serial number. */
@@ -48,7 +51,7 @@ export class AlarmVisits {
     setInterval(() => this.look(), LOOK_MS);
   }
 
-  /** It has to be switched on again. */
+  /** Whether the device's alarm still has to be switched on again. */
   isAlarmOff({ deviceInfo }: Ext): boolean {
     return this.owed.includes(deviceInfo.snCode ?? '');
   }
@@ -73,7 +76,7 @@ export class AlarmVisits {
 
   private async visit(sn: string): Promise<void> {
     const count = (this.visits.get(sn)?.count ?? 0) + 1;
-    // One that hangs keeps the next one away for a while only.
+    // Set before the visit, so that a visit that never ends can't block the next one for good.
     this.visits.set(sn, { count, next: performance.now() + PAUSES.cap });
     try {
       const device = await this.find(sn);
@@ -91,7 +94,7 @@ export class AlarmVisits {
     }
   }
 
-  /** Nothing is listed before the user has opened a list. */
+  /** Asks for the account's machines if need be: they are not listed before the user has opened a list. */
   private async find(sn: string): Promise<DeviceItem | undefined> {
     const { devices } = this.services;
     if (!findDevice(devices.allDevices, { sn })) await devices.listBoundDevices();

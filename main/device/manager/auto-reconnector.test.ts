@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers());
 
 const BUDGET = 360_000;
 
-/** Notes when the attempts begin. `attempt` tells how each of them goes. */
+/** Records when the attempts begin. `attempt` decides how each of them ends. */
 function start(attempt: () => Promise<void>, isWanted = () => true) {
   const reconnector = new AutoReconnector();
   const begins: number[] = [];
@@ -30,7 +30,7 @@ test('tries at once, then after longer and longer pauses, until an attempt succe
   const { begins, trigger } = start(async () => {
     if (left-- > 0) await fail();
   });
-  // What reports the same loss once more starts no second series.
+  // Another report of the same loss must not start a second series.
   trigger('LR330');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(begins).toEqual([0, 2000, 6000, 11_000, 16_000, 21_000]);

@@ -12,7 +12,7 @@ const logger = createLogger('[自动重连]');
 
 interface ReconnectTask {
   instanceId: string;
-  /** Hears how many have failed before it. */
+  /** `failCount` tells how many attempts have failed before this one. */
   attempt(failCount: number): Promise<void>;
   /** Whether a reconnect still makes sense; asked before every attempt. */
   guard(): boolean;

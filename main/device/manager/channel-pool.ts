@@ -27,14 +27,16 @@ interface LanConnect extends LanOptions {
   closings: number;
 }
 
-/** The channels to all machines, which whoever needs one shares: of the LAN one for each address, and those of the cloud. */
+/**
+ * The channels to all machines, shared by all parts of the app: one LAN channel for each address, and the cloud channels.
+ */
 export class ChannelPool<S extends ChannelServices> {
   /** By cloud id. */
   private readonly mqttConnections = new Map<string, ProtocolConnector>();
-  /** By address, as are the connects that still run. */
+  /** By address. `connectingPromises` holds the connects that still run, by address and protocol. */
   private readonly connectedConnections = new Map<string, ProtocolConnector>();
   private readonly connectingPromises = new Map<string, LanConnect>();
-  /** How often all of them were closed. */
+  /** How often all connections were closed at once. */
   protected closings = 0;
 
   constructor(protected readonly services: S) {}
@@ -105,7 +107,7 @@ export class ChannelPool<S extends ChannelServices> {
     return this.ask(address, (connector) => connector.getDeviceLogs());
   }
 
-  /** A connection that was made for the question alone ends with it: some machines serve one app at a time. */
+  /** A connection that was made only for the question is closed after it, as some machines serve one app at a time. */
   private async ask<T>(address: string, question: (connector: ProtocolConnector) => Promise<T>): Promise<T> {
     const known = this.getConnectedConnection(address);
     const connector = known ?? (await this.getOrCreateConnection(address));
@@ -144,7 +146,7 @@ export class ChannelPool<S extends ChannelServices> {
     const { aoaIp, aoaPort } = this.services.usbLink;
     const aoa = address !== '' && address === aoaIp;
     const useNewProtocol = aoa || (await this.useNewProtocol(address));
-    // Somebody else may have connected the machine while it was asked for its protocol.
+    // Another caller may have connected the machine while it was asked for its protocol.
     const connected = this.getConnectedConnection(address);
     if (connected) return connected;
 
@@ -155,7 +157,8 @@ export class ChannelPool<S extends ChannelServices> {
       const isSameDevice = running.device?.deviceId === device?.deviceId;
       const isWanted = running.closings === closings;
       if (isWanted && isSameDevice && (running.interactiveAuth || !interactiveAuth)) return running.promise;
-      // It may have been refused with another device's key, or because a background connect asks for no button.
+      // If the running connect fails, this one tries itself: the other may have used another device's key, or have been
+      // refused because a background connect may not ask for the button.
       return running.promise.catch(() => this.getOrCreateConnection(address, { interactiveAuth, device }));
     }
     const options = { useNewProtocol, aoa, aoaPort: aoa ? aoaPort : undefined, interactiveAuth, device };
@@ -168,7 +171,7 @@ export class ChannelPool<S extends ChannelServices> {
     return promise;
   }
 
-  /** `closings` are those before the machine was asked anything. */
+  /** `closings` is the count from before the machine was first asked anything. */
   private async connect(
     address: string,
     connector: ProtocolConnector,

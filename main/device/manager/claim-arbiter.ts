@@ -1,10 +1,10 @@
 /**
- * Why a device is connected: the user has tapped it, something in the background asks for it, the app gets it back by itself,
- * or visits it without the user's notice.
+ * Why a device is connected: the user has tapped it, something in the background needs it, the app reconnects it by itself,
+ * or the app visits it unnoticed.
  */
 type ConnectReason = 'tap' | 'background' | 'return' | 'visit';
 
-/** What one connect attempt may base its claim to the current device on. */
+/** Decides whether a connect attempt may make its device the current one. */
 export interface ClaimTicket {
   reason: ConnectReason;
   /** Position among the user's taps; 0 for all others. */
@@ -16,9 +16,12 @@ export interface ClaimTicket {
 /** Decides whether a finished connect may take over the current device: the user's last tap wins. */
 export class ClaimArbiter {
   private userSeq = 0;
-  /** The newest tap that has got its machine: older ones have lost. */
+  /** The newest tap whose device became the current one. Older taps can't take over any more. */
   private servedSeq = 0;
-  /** Taps whose user has been told that the device can't be reached: he goes on with the current one. */
+  /**
+   * Taps for which the user was told that the device can't be reached. He goes on with the current one, which a late success
+   * must not replace.
+   */
   private readonly givenUp = new Set<number>();
 
   constructor(private readonly currentInstanceId: () => string) {}
@@ -35,7 +38,7 @@ export class ClaimArbiter {
     };
   }
 
-  /** The user has tapped again for an attempt that still runs. */
+  /** The user has tapped the device again while the attempt still runs. */
   renew(ticket: ClaimTicket): void {
     Object.assign(ticket, this.issue('tap'));
   }

@@ -16,10 +16,10 @@ export class CurrentDeviceHolder {
   readonly sessionRegistry = new SessionRegistry();
   /** The empty text while there is none. */
   readonly currentInstanceId = shallowRef('');
-  /** Extensions announce their changes; whatever is read from them is read anew then. */
+  /** Counts the changes that extensions announce, so that everything computed from them is computed again. */
   private readonly changes = shallowRef(1);
   private readonly dataByInstance: Record<string, DeviceData> = {};
-  /** Devices of a user who has gone. What they tell at their end is nothing for the next one. */
+  /** Devices of a user who has signed out. What they still report must not be shown to the next user. */
   private readonly forgotten = new Set<string>();
 
   constructor(private readonly findExt: (instanceId: string) => Ext | undefined) {}
@@ -68,14 +68,14 @@ export class CurrentDeviceHolder {
     return { ...this.dataByInstance };
   });
 
-  /** The status stored last, of whichever device of this user. */
+  /** The status that was stored last, of any device of this user. */
   get latestConnectStatus(): ConnectStatus | undefined {
     void this.changes.value;
     const { latestConnectStatus, latestInstanceId } = this.sessionRegistry;
     return this.forgotten.has(latestInstanceId) ? undefined : latestConnectStatus;
   }
 
-  /** The next user has machines of his own. */
+  /** For devices that have left the account, or whose user has signed out. */
   protected forgetData(instanceIds = Object.keys(this.dataByInstance)): void {
     for (const instanceId of instanceIds) {
       delete this.dataByInstance[instanceId];

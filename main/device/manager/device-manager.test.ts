@@ -46,7 +46,7 @@ test.each(['LR330:SNA', 'LR330'])(
   async (current) => {
     const machines = twoMachines();
     const { rows, manager, connections, tap, wait } = await createWorld(machines);
-    // The other one is for drawing only: it would serve any machine of its model.
+    // This extension was only loaded for drawing, and would accept any machine of its model.
     await (current === 'LR330:SNA' ? tap(rows[0]) : manager.loadExt(current));
     machines[B]!.delay = 1000;
     const given = expect(tap(rows[1])).rejects.toThrow('取消');
@@ -78,7 +78,7 @@ test('a machine that is ready after its user was told of a failure takes no othe
     const late = tap(rows[1]);
     const { lastTap } = manager;
     await wait(10_000);
-    // Maybe in another list, which waits for longer than the first one.
+    // The second tap may come from another list, whose wait ends later.
     if (isTappedAgain) void tap(rows[1]);
     await wait(10_000);
     manager.giveUpTap(lastTap);
@@ -224,7 +224,7 @@ test.each<[string, Leave, { isForGood?: boolean }?]>([
   await world.wait(10_000);
   expect(isConnected()).toBe(false);
 
-  // Its user may come back before the stop has gone through. Another one gets a connection of his own.
+  // The user may come back before the stop has arrived. Another user gets a new connection.
   await begin();
   await world.tap();
   await world.wait(10_000);
@@ -252,7 +252,7 @@ test.each([
     ext.orders.send('job', ext.orders.begin('job'));
     if (isCancelled) ext.orders.withdraw('job');
     manager.clearDevice();
-    // A slow one may take it up so late.
+    // A slow machine may take up the job this late.
     await wait(10_000);
     expect([cancelUpload.mock.calls.length, machines[A]!.connector!.isConnected]).toEqual([
       Number(isNew),
@@ -325,14 +325,14 @@ test('a machine that an earlier start of the app has left without its alarm is c
   expect([machines[A]!.connects, machines[A]!.connector!.isConnected]).toEqual([1, false]);
   expect([manager.currentInstanceId.value, machines[B]!.connects]).toEqual(['', 0]);
 
-  // The user comes meanwhile, or was there before: the connection is his.
+  // The user turns to the machine meanwhile, or was there before, so the connection is his.
   noteOwedAlarm(storage, 'SNA', true);
   world.readMore = async () => {};
   await wait(30_000);
   expect(machines[A]!.connector!.isConnected).toBe(true);
   takeLog();
   await tap();
-  // The extension has asked him nothing yet.
+  // The extension starts anew, as it has asked the user nothing during the visit.
   expect(takeLog().slice(0, 3)).toEqual(['SNA gone', 'SNA init', 'SNA connected']);
   noteOwedAlarm(storage, 'SNA', false);
   await wait(70_000);
@@ -364,7 +364,7 @@ test('nothing is seen of a machine that is connected for its alarm alone', async
   await wait(1000);
   expect([takeLog(), seen(), manager.connectedExts.size]).toEqual([['SNA gone'], before, 1]);
 
-  // Nor does one stay connected whose extension can't start.
+  // If the extension can't start, the machine doesn't stay connected either.
   world.readDevice = () => Promise.reject(new Error('no answer'));
   noteOwedAlarm(storage, 'SNA', true);
   await wait(11_000);
@@ -433,10 +433,10 @@ test('a calibration of a machine that is not the current one hears its end when 
   await tap(rows[1]);
   world.unattended = new Promise((resolve) => setTimeout(resolve, 2000));
   manager.leaveAccount();
-  // The next user has it in his account, too.
+  // The next user has the machine in his account, too.
   setCloud(true);
   await wait(1000);
-  // Until then it has to know what the machine may still begin.
+  // Until then the job is not forgotten, as the machine may still begin it.
   expect([machines[A]!.connector!.isConnected, forget.mock.calls.length]).toEqual([true, 0]);
   await wait(5000);
   expect([machines[A]!.connector!.isConnected, forget.mock.calls.length]).toEqual([false, 1]);
@@ -455,7 +455,7 @@ test.each<[string, Leave]>([
     await world.tap();
     if (isLostBefore) {
       machines[A]!.unplug();
-      // In the middle of an attempt, which looks for it on the cable first.
+      // During an attempt, which looks for the machine on the cable first.
       world.list.checkUSBDevice = () => sleep(900).then(() => false);
       await world.wait(3500);
     }
@@ -594,7 +594,7 @@ test('a machine that joins the LAN late, or goes on through the cloud alone, is 
   await tap();
   takeLog();
   machines[A]!.isPluggedIn = true;
-  // Its first answer gets lost.
+  // The machine's first answer gets lost.
   world.readMore = vi.fn(async () => {}).mockRejectedValueOnce(new Error('timeout'));
   await wait(10_000);
   expect(takeLog()).toEqual(['SNA read anew', 'SNA read anew']);
@@ -628,7 +628,7 @@ test.each([
   await wait(6500);
   world[step] = () => Promise.reject(new Error('the machine does not answer yet'));
   setCloud(true);
-  // The next look for it on the LAN comes ahead of the next reconnect, which it cancels.
+  // The next search on the LAN comes before the next reconnect, and cancels it.
   await wait(4700);
   takeLog();
   world[step] = async () => {};

@@ -15,19 +15,19 @@ const logger = createLogger('[设备连接]');
 export interface SessionOwner {
   registry: SessionRegistry;
   isCurrent(ext: Ext): boolean;
-  /** Whether it is to be got back when it is lost. */
+  /** Whether the device is to be reconnected when its connection is lost. */
   isFollowed(ext: Ext): boolean;
   /** Connects in the background until the device is back. */
   reconnect(ext: Ext): void;
   cancelReconnect(ext: Ext): void;
-  /** The current device is lost, and nobody has asked for it. */
+  /** The connection to the current device was lost. */
   onCurrentLost(): void;
 }
 
-/** The starts that still run: a second one beside it would read the whole device once more. */
+/** The starts that still run. Later callers share them, as a second start would read the whole device once more. */
 const starting = new WeakMap<DeviceConnector, Promise<void>>();
 
-/** Waits for an extension that is being started on the connection, whatever comes of it. */
+/** Waits while an extension is being started on the connection, whether the start succeeds or fails. */
 export async function settleStart(connector: DeviceConnector): Promise<void> {
   await starting.get(connector)?.catch(() => undefined);
 }
@@ -50,7 +50,9 @@ export class ExtSession {
     this.firstAddress = device.ip;
   }
 
-  /** The phone's kit leads a laser's head by itself, at this address: the last one may be another laser's by now. */
+  /**
+   * The native side moves a laser's head by itself, at this address. An earlier address may belong to another laser by now.
+   */
   private get address(): string {
     const { isLocalConnected, ip } = this.connector;
     return isLocalConnected ? ip : this.firstAddress;
@@ -59,7 +61,7 @@ export class ExtSession {
   /** Gives the extension its connection and what is known of the device. It does not talk to it yet. */
   attach(usbAddress: string): void {
     const { ext, connector, owner } = this;
-    // The record is announced, and whoever hears of it looks at the connection.
+    // Set first: the change of `deviceInfo` is announced, and its listeners read the connection.
     ext.connector = connector;
     ext.deviceInfo = this.describeDevice(usbAddress);
     connector.messageHandler = ext.deviceCmdParsing?.bind(ext);
@@ -75,14 +77,14 @@ export class ExtSession {
     };
   }
 
-  /** The extension's last connection may have ended while nobody but this one heard of it. */
+  /** Ends the extension's last session, if its connection was lost while the new one was being made. */
   endLast(): void {
     const { ext, connector } = this;
     if (connector.isConnected || !ext.connected) return;
     this.onLost({ code: DROP_CLOSE_CODE, reason: 'lost on the way to another connection' });
   }
 
-  /** Lets the extension talk to its device. Whoever asks for it while it runs shares the outcome. */
+  /** Lets the extension talk to its device. Calls while a start runs share its outcome. */
   start({ needsInit = true } = {}): Promise<void> {
     const { connector } = this;
     const running = starting.get(connector) ?? this.run(needsInit).finally(() => starting.delete(connector));
@@ -108,18 +110,18 @@ export class ExtSession {
     const { key, ext, owner } = this;
     const readsCloud = needsInit && this.connector.isMqttConnected;
     if (needsInit) await ext.init(this.createLink(), 'WIFI');
-    // The device may be lost at every wait; a late step must not make it look connected.
+    // The device may be lost at each `await`. A late step must not make it look connected.
     if (!this.isAlive) return;
     await ext.onConnected();
     if (!this.isAlive) return;
     owner.registry.register(key, ext);
-    // What came or went during the start was kept from it.
+    // Channels that came or went during the start were not reported to the extension.
     const { isLocalConnected, isCloudConnected } = this.connector;
     const { localConnected, cloudConnected } = ext.deviceInfo;
     if (isLocalConnected !== localConnected || isCloudConnected !== cloudConnected) {
       this.passStatusOn(isLocalConnected, isCloudConnected);
     }
-    // The LAN has come between the two.
+    // The LAN was connected during the start, which has read only what the cloud tells.
     if (readsCloud && isLocalConnected && localConnected) void this.readAnew();
   }
 
@@ -127,7 +129,7 @@ export class ExtSession {
     const { ext } = this;
     const isBackInLan = local && ext.deviceInfo.localConnected === false;
     ext.onConnectStatusChange(local, cloud);
-    // Jobs are made by its settings, and the cloud may have told old ones.
+    // The cloud may have told old settings, and jobs are made by them.
     if (isBackInLan && ext.connected) void this.readAnew();
   }
 
@@ -152,9 +154,10 @@ export class ExtSession {
 
   private describeDevice(usbAddress: string): DeviceInfo {
     const { device, address, ext, connector } = this;
-    // The last connection's addresses must not outlive it.
+    // The addresses of the last connection must not stay.
     const info: DeviceInfo = { usbIp: '', ethIp: '', ...connector.deviceInfo };
-    // What the cloud's list has told of its state is older: a press that was lost while it heats would be shown as idle.
+    // The status from the cloud's list is older than what the extension knows: a press that was lost while it heats would be
+    // shown as idle.
     if (ext.deviceInfo.status && !connector.isLocalConnected) delete info.status;
     // The cloud tells one address for each port of the device.
     if (isRecord(info.ip)) {
@@ -189,7 +192,7 @@ export class ExtSession {
   private onLocalLost({ code }: CloseRecord): void {
     const { ext, connector, owner } = this;
     if (!this.isServing || code === APP_CLOSE_CODE || !connector.isConnected) return;
-    // While the lost channel still passed for alive, the device's reports through the cloud did not count.
+    // While the lost channel still seemed alive, the device's reports through the cloud were ignored.
     void this.readAnew();
     if (!owner.isCurrent(ext)) return;
     logger.log('[WS 掉线] 设备整体仍在线，触发自动重连', { instanceId: ext.instanceId });
@@ -198,17 +201,18 @@ export class ExtSession {
 
   private async readAnew(): Promise<void> {
     const { ext, connector } = this;
-    // With another protocol it starts anew.
+    // With another protocol the extension is started anew, which reads everything.
     if (ext.useNewProtocol !== connector.isNewProtocol) return;
     try {
-      // What the cloud doesn't tell, such as a laser's camera, would stay unknown as long as the connection lasts.
+      // Asked twice: what the cloud doesn't tell, such as a laser's camera, would stay unknown as long as the connection
+      // lasts.
       await askTwice(() => ext.initDeviceInfo());
     } catch (error) {
       logger.error('the device does not tell its state', failureRecord(error));
     }
   }
 
-  /** With its connection the extension forgets what the device is at. */
+  /** Called before the extension is told of the loss, as it then forgets what the device is doing. */
   private noteWork(): void {
     const { ext, owner } = this;
     if (isAtWork(ext)) owner.registry.lostAtWork.add(ext);
@@ -222,7 +226,7 @@ export class ExtSession {
     }
     if (!(local || cloud)) this.noteWork();
     this.reportStatus(local, cloud);
-    // While it starts, an extension would take the news of a channel for the end of its start.
+    // During its start, an extension would take a newly connected channel for the end of the start.
     if (!starting.has(connector) || !(local || cloud)) this.passStatusOn(local, cloud);
     void this.catchUp();
     void this.followProtocol();
@@ -231,7 +235,7 @@ export class ExtSession {
   /** Starts the extension of a device that could not be reached when the user picked it. */
   private async catchUp(): Promise<void> {
     const { ext, connector, owner } = this;
-    // The news of a channel marks an extension as connected, also one whose start has failed.
+    // `connected` alone is not enough: an extension is also marked as connected by a new channel after a failed start.
     const hasStarted = ext.connected && owner.registry.isRegistered(ext);
     if (!connector.isConnected || hasStarted || !owner.isFollowed(ext) || starting.has(connector)) return;
     await this.startLate();
@@ -258,7 +262,7 @@ export class ExtSession {
       await this.start({ needsInit });
     } catch (error) {
       logger.error('[连接晚到] 补跑失败，等待下一次状态变化重试', failureRecord(error));
-      // A connection that stays up brings no further change.
+      // Without this nobody would try again, as a connection that stays up reports no further change.
       owner.reconnect(ext);
     }
   }

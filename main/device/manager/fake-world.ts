@@ -21,18 +21,18 @@ import { ANDROID_USB_ADDRESSES } from '../list/usb-addresses';
 import { ConnectionManager } from './connection-manager';
 import { DeviceManager } from './device-manager';
 
-/** A machine on the LAN, in the hands of a test. */
+/** A machine on the LAN, controlled by a test. */
 export class FakeMachine {
   isPluggedIn = true;
-  /** Asks for its button before it lets anybody in. */
+  /** Whether its button must be pressed before it lets an app in. */
   needsButton = false;
-  /** Turns everybody away. */
+  /** Refuses every app. */
   isBusy = false;
-  /** Whose key it takes alone, by cloud id. */
+  /** The cloud id of the device whose key alone it accepts. */
   owner: string | undefined;
-  /** Of its LAN port; the cloud always speaks the new one. */
+  /** Which protocol it speaks on the LAN. Through the cloud it is always the new one. */
   isNewProtocol = true;
-  /** How long it takes to let somebody in. */
+  /** How long it takes to let an app in. */
   delay = 0;
   connector: ProtocolConnector | undefined;
   connects = 0;
@@ -72,7 +72,7 @@ export class FakeMachine {
   }
 }
 
-/** An extension that does what every extension does at its device's comings and goings, and notes it. */
+/** An extension that does what all extensions do when their device comes or goes, and logs it. */
 class FakeExt extends EventEmitter<ExtEventArgs> {
   readonly orders = new Orders();
   readonly deviceErrorManager = { forget: vi.fn() };
@@ -89,7 +89,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
       log: string[];
       readDevice(): Promise<void>;
       readMore(): Promise<void>;
-      /** Ends with what has to be stopped on a machine that is left. */
+      /** Settles when everything is stopped that must not go on at a machine that the user leaves. */
       unattended?: Promise<unknown>;
     },
   ) {
@@ -117,7 +117,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   async init(link: DeviceLink): Promise<void> {
     this.note(this.useNewProtocol ? 'init' : 'init by the old protocol');
     this.device = link;
-    // The record of some machines has the field, and names no account's id there.
+    // Some machines have the field in their record, but don't name their id in the account there.
     this.deviceInfo = { deviceId: '' };
     try {
       await this.world.readDevice();

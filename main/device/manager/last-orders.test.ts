@@ -7,7 +7,7 @@ import { LastOrders } from './last-orders';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Its cancelled job may go on for so long, in ms. The order to begin it may still be without an answer. */
+/** `rest` is how long, in ms, the cancelled job may still go on. The order to begin it may not be answered yet. */
 function leaveAtRest(rest?: number, { isSending = false, asleepIn = 0 } = {}) {
   const whenRestOver = () => (rest === undefined ? undefined : sleep(rest));
   const job = { state: { stage: 'CANCEL_PROCESS' }, abandon() {}, async cancelUpload() {}, whenRestOver };

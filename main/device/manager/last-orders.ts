@@ -4,23 +4,23 @@ import { begunStages, LONGEST_REST_MS } from '@/ext-framework/contract/job-stage
 import type { DeviceItem } from '../list/device-item';
 import { whileAlarmIsOff } from './alarm-visits';
 
-/** So long a device that is left stays connected at most, unless its alarm is still off. */
+/** The longest that a device stays connected after the user has left it, unless its alarm is still off. */
 const LIMIT_MS = 5000;
 /**
- * The same for one that may still begin: a slow one takes up what it was ordered after 10 seconds, behind the first stop, and
- * one that was cancelled as it rested goes on later still.
+ * The same for a device that may still begin something. A slow one takes up its order 10 seconds later, after the first
+ * stop, and a job that was cancelled while it rested may go on even later.
  */
 const LATE_LIMIT_MS = LONGEST_REST_MS + 5000;
 
 interface Closing {
   closes: (() => void)[];
-  /** The device or its user has left the account: no connection of theirs may go on. */
+  /** The device has left the account, or the user has signed out, so the connection may not be used again. */
   isForGood: boolean;
 }
 
 /**
- * A job that is still made or sent would begin when nobody can stop it any more: the cloud carries orders on. The order to
- * go on with one that has begun is left to the device.
+ * A job that is still being made or sent would begin when nobody can stop it any more, as the cloud delivers orders late. An
+ * order to continue a job that has begun is left to the device.
  */
 function takeBackJob({ job, orders }: Ext): Promise<unknown> | undefined {
   if (!orders.isSending('job', { orWithdrawn: true })) {
@@ -32,24 +32,24 @@ function takeBackJob({ job, orders }: Ext): Promise<unknown> | undefined {
 }
 
 /**
- * Devices that are left in the middle of what nobody could end afterwards, such as the marks of a calibration, for which
- * the flame alarm is off. Their connections are closed behind the orders that end it.
+ * Devices that the user leaves while something runs that could not be ended later, such as the marks of a calibration,
+ * during which the flame alarm is off. Their connections are closed after the orders that end it.
  */
 export class LastOrders {
   private readonly closings = new Map<Ext, Closing>();
 
-  /** `isAlarmOff` tells of a device whose alarm has to be switched on again. */
+  /** `isAlarmOff` tells whether a device's alarm still has to be switched on again. */
   constructor(private readonly isAlarmOff: (ext: Ext) => boolean) {}
 
   get exts(): Ext[] {
     return [...this.closings.keys()];
   }
 
-  /** Closes at once where there is nothing to end. */
+  /** Closes at once if there is nothing to end. */
   close(ext: Ext, close: () => void, { isForGood = false } = {}): void {
     const known = this.closings.get(ext);
     if (known) {
-      // It may leave the account as well, which ends more than its connection.
+      // The device may now leave the account as well, which ends more than its connection.
       known.closes.push(close);
       known.isForGood ||= isForGood;
       return;
@@ -71,14 +71,16 @@ export class LastOrders {
     });
   }
 
-  /** At once for a device that hears no last orders: those know what it may still begin. */
+  /**
+   * Acts when the device has got its last orders, or at once if there are none. Until then the app must not forget its job.
+   */
   whenLeft(ext: Ext, act: () => void): void {
     const closing = this.closings.get(ext);
     if (closing) closing.closes.push(act);
     else act();
   }
 
-  /** The user has gone, and with him his machines. */
+  /** The user has signed out, so none of these connections may be used again. */
   leaveForGood(): void {
     for (const closing of this.closings.values()) closing.isForGood = true;
   }
@@ -87,7 +89,7 @@ export class LastOrders {
     return this.find(device) !== undefined;
   }
 
-  /** The user is back at a device. Its connection stays, and brings the rest of the orders. */
+  /** The user has turned to a device again. Its connection stays, and also delivers the rest of the orders. */
   comeBack(device: Pick<DeviceItem, 'id' | 'sn'>): void {
     const ext = this.find(device);
     if (!ext) return;

@@ -12,7 +12,7 @@ export interface ProcessingWatchOptions {
   restoreTask(ext: Ext): void;
 }
 
-/** Reports how the jobs that this app has uploaded go on, on whichever machine. */
+/** Reports the progress of the jobs that this app has uploaded, on all machines. */
 export function watchProcessing(
   { deviceData }: Pick<CurrentDeviceHolder, 'deviceData'>,
   { findExt, restoreTask }: ProcessingWatchOptions,

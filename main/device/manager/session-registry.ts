@@ -27,14 +27,14 @@ export class SessionRegistry {
   readonly connectedExts = shallowReactive(new Map<string, Ext>());
   /** By instance id. */
   readonly connectStatus: Record<string, ConnectStatus> = reactive({});
-  /** Whatever device the user has turned to since, he may have to stop the job of these. */
+  /** Devices that were lost while they had a job. The user may have to stop it, whatever device he has turned to since. */
   readonly lostAtWork = new Set<Ext>();
   private readonly latest = shallowRef<ConnectStatus>();
-  /** Whose status was stored last. */
+  /** The device whose status was stored last. */
   latestInstanceId = '';
   private readonly keyToInstanceId = new Map<string, string>();
 
-  /** The status stored last, of whichever device. */
+  /** The status that was stored last, of any device. */
   get latestConnectStatus(): ConnectStatus | undefined {
     return this.latest.value;
   }
@@ -48,7 +48,7 @@ export class SessionRegistry {
     this.keyToInstanceId.set(key, instanceId);
   }
 
-  /** The extension that drives a device, also when the device has told a new address since. */
+  /** The extension that is connected to a device, even if the device has got a new address since. */
   find(key: string): Ext | undefined {
     const ext = this.connectedExts.get(key);
     const deviceId = deviceIdOf(key);
@@ -60,7 +60,7 @@ export class SessionRegistry {
     return [...this.connectedExts.values()].includes(ext);
   }
 
-  /** An extension that is given loses its status also when nothing is registered any more. */
+  /** If `ext` is given, its status is removed even when nothing is registered under the key any more. */
   remove(key: string, ext = this.connectedExts.get(key)): void {
     const instanceId = this.keyToInstanceId.get(key) ?? ext?.instanceId;
     this.forget(key);
@@ -87,7 +87,7 @@ export class SessionRegistry {
     this.connectStatus[instanceId] = status;
   }
 
-  /** A device that has moved must not stay behind at its old address. */
+  /** A device with a new address must not stay registered at its old one. */
   private forgetOtherKeys(key: string, ext: Ext): void {
     for (const [oldKey, registered] of [...this.connectedExts]) {
       if (registered === ext && oldKey !== key) this.forget(oldKey);

@@ -9,14 +9,14 @@ import type { VideoFrame } from './video-frame-event';
 
 const logger = createLogger('[视频流]');
 
-/** With this many frames on their way to the native side the stream starts to drop. */
+/** With this many frames waiting for the native side, the stream starts to drop frames. */
 const MAX_INFLIGHT = 12;
-/** A key frame ends the dropping once no more than these are on their way. */
+/** A key frame ends the dropping if no more than this many frames are waiting. */
 const RESUME_INFLIGHT = 4;
 const LOG_EVERY_FRAMES = 30;
 const BACKPRESSURE_LOG_MS = 5000;
 
-/** The declaration brings the validation library with it, which only a stream needs. */
+/** Loaded only for a stream, as the declaration needs the validation library. */
 async function publishVideoFrame(frame: VideoFrame): Promise<void> {
   const declared = await import('./video-frame-event');
   await declared.publishVideoFrame(frame);
@@ -24,7 +24,7 @@ async function publishVideoFrame(frame: VideoFrame): Promise<void> {
 
 export interface MediaOptions {
   createSocket?: SocketFactory;
-  /** May give a promise that settles when the native side has taken the frame. */
+  /** May return a promise that settles when the native side has taken the frame. */
   publish?: (frame: VideoFrame) => unknown;
 }
 
@@ -95,10 +95,13 @@ export class MediaWSManager extends StreamSocket {
     }
   }
 
-  /** A slow native side loses whole stretches up to a key frame, but never the parameters to decode it. */
+  /**
+   * If the native side is slow, all frames up to the next key frame are dropped, but never the parameters that it needs to
+   * decode.
+   */
   private isDropped(types: number[]): boolean {
     if (this.inflightPushes >= MAX_INFLIGHT) this.droppingTillIdr = true;
-    // A key frame may come in one piece with its parameters, so it is looked for first.
+    // A key frame may come together with its parameters, so it is checked first.
     if (types.includes(NalUnit.IDR) && this.inflightPushes <= RESUME_INFLIGHT) this.droppingTillIdr = false;
     if (!this.droppingTillIdr || types.includes(NalUnit.SPS) || types.includes(NalUnit.PPS)) return false;
     this.droppedForBackpressure++;

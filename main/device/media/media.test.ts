@@ -39,7 +39,7 @@ afterEach(() => {
 async function show(...frames: Uint8Array[]): Promise<number[]> {
   const before = publish.mock.calls.length;
   for (const sent of frames) camera.send(sent);
-  // What came before the pong has been handled by the time of its answer.
+  // When the pong has arrived, everything before it has been handled.
   await new Promise((resolve) => {
     camera.once('pong', resolve);
     camera.ping();

@@ -1,4 +1,4 @@
-/** The H.264 unit types that matter to whoever drops frames. */
+/** The H.264 unit types that matter when frames are dropped. */
 export const NalUnit = { IDR: 5, SPS: 7, PPS: 8 } as const;
 
 /** The types of the units that begin within the first `scanLimit` bytes of a frame. */

@@ -10,7 +10,7 @@ const videoFrame = z.object({
 
 export type VideoFrame = z.infer<typeof videoFrame>;
 
-/** Hands one frame to the native side, which decodes and shows it. */
+/** Sends one frame to the native side, which decodes and shows it. */
 export const publishVideoFrame = defineEvent({
   name: 'cm420VideoFrame',
   domain: 'cm420',

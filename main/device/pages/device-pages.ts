@@ -11,7 +11,7 @@ export const devicePages: RouteRecordRaw[] = [
     name: 'device-setting',
     meta: { name: 'device-setting' },
     component: () => import('./setting/DeviceSetting.vue'),
-    // Not every extension has settings to show.
+    // Not every extension has a settings page.
     async beforeEnter({ query }) {
       const { detailOf, machineOf } = await import('./setting/device-detail');
       return detailOf(machineOf(query.deviceId)) !== undefined;
@@ -25,7 +25,7 @@ export const devicePages: RouteRecordRaw[] = [
   },
 ];
 
-/** For templates that know the pages by name. */
+/** Registers the pages for templates that use them by name. */
 export function installDevicePages(app: App): void {
   app.component('DeviceListPage', defineAsyncComponent(loadListPage));
   app.component(

@@ -1,6 +1,6 @@
 import type { FeedbackOptions } from './feedback/show-feedback-model';
 
-// Popups that code without a page opens; they are loaded when somebody asks for them.
+// Popups for code outside of pages. They are loaded when they are first needed.
 
 export async function showDeviceSelector(options?: object): Promise<void> {
   const selector = await import('./selector/show-device-selector');

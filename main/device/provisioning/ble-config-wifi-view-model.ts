@@ -39,14 +39,17 @@ export class BleConfigWifiViewModel
   implements ProvisioningRun
 {
   currentConfigWifiStep: ConfigWifiStep = ConfigWifiStep.DEFAULT;
-  /** From 1 on the machine issues permanent tokens. */
+  /** Machines with version 1 or later issue permanent tokens. */
   bleProtocolVer = 0;
 
-  /** The machine has shown how it speaks since it was last given keys. */
+  /** Whether the machine has answered since it was last given keys, which shows the dialect that it speaks. */
   private hasAnswered = false;
-  /** Whose remembered password was asked for last. */
+  /** The Wi-Fi network whose remembered password was asked for last. */
   private chosenWifi = '';
-  /** The native screens don't hear when the phone has told it. */
+  /**
+   * The running or last check of the phone's permissions. A connect has to wait for it, as the native screens aren't told
+   * when it ends.
+   */
   private readiness: Promise<void> | undefined;
   private readonly startBleConfigWifiTimer = new Deadline();
   private readonly finder = new MachineFinder(this, (name) => this.current.setMachine(name));
@@ -120,7 +123,7 @@ export class BleConfigWifiViewModel
     });
     this.on(events.StopScanDeviceEvent, () => this.finder.stopScan());
     this.on(events.ConnectDeviceEvent, (device) => {
-      // The native screens may choose from what an earlier set-up has found.
+      // The native screens may offer a machine that an earlier set-up has found.
       this.takeOverLink();
       return this.finder.connect(device, this.readiness);
     });
@@ -147,7 +150,7 @@ export class BleConfigWifiViewModel
     this.on(events.OpenAppPermissionSettingsPageEvent, () => phone().permission.openAppPermissionPage());
   }
 
-  /** Its state stays as it was: a page that is still there would take the reset for the end of the link. */
+  /** The state is not reset: a page that is still open would think that the link has ended. */
   override onDestroy(): void {
     super.onDestroy();
     if (this.uiState.isScanning) void this.finder.stopScan();
@@ -162,12 +165,12 @@ export class BleConfigWifiViewModel
     return this.isKwsService ? this.services.translate(key) : key;
   }
 
-  /** Lets the machine leave its pairing mode, and completes before the link may be dropped. */
+  /** Lets the machine leave its pairing mode. The link must stay until this completes. */
   async sendBleDisconnectCommand(): Promise<void> {
     if (this.uiState.isOldDevice === false) await this.current.endPairing();
   }
 
-  /** Outcomes come as state and effects, so that no client waits for a handler to fail. */
+  /** Errors are only logged. Clients learn the outcome from state and effects, and don't wait for the handler. */
   private on<E extends object>(
     event: Parameters<typeof this.registerEventHandler<E>>[0],
     handler: (event: E) => unknown,
@@ -181,20 +184,20 @@ export class BleConfigWifiViewModel
     });
   }
 
-  /** The phone has one Bluetooth link, and whoever looked for machines last hears of it. */
+  /** The phone has only one Bluetooth link. Its events go to the view model that last looked for machines. */
   private takeOverLink(): void {
     const { link } = this.services;
     link.didDiscoverDeviceHandler = (device) => this.finder.take(device as BleDevice);
     link.didReceiveDataHandler = (chunk) => this.receive(chunk as number[]);
     link.connectStatusChangeHandler = (isConnected) => this.followLink(isConnected);
-    // The time limits of a set-up that the lost link has cut off would fail the next one.
+    // If a lost link has cut off the last set-up, its time limits still run and would make this one fail.
     this.startBleConfigWifiTimer.stop();
     this.wifi.reset();
     this.binder.reset();
   }
 
   private followLink(isConnected: boolean): void {
-    // Whoever hears of the lost link gives up the run.
+    // Told before the state changes, as its listeners give up the run.
     if (!isConnected) void this.binder.onLinkLost();
     const { CONNECTED, DISCONNECTED } = BleConnectStatus;
     this.updateState({ connectStatus: isConnected ? CONNECTED : DISCONNECTED });
@@ -205,7 +208,8 @@ export class BleConfigWifiViewModel
     this.updateState(readiness);
     const isLinked = () => this.uiState.connectStatus === BleConnectStatus.CONNECTED;
     if (readiness.isBluetoothOpen || !isLinked()) return;
-    // Some phones don't tell that the link has ended with it. One that has only failed to answer ends no set-up.
+    // Some phones don't report that the link ends when Bluetooth is switched off. Asked once more, because a phone that only
+    // failed to answer must not end the set-up.
     const { phone } = this.services;
     const isOpen = await phone
       .bluetooth()
@@ -217,7 +221,7 @@ export class BleConfigWifiViewModel
   private receive(chunk: number[]): void {
     const isLegacyData = isBleLegacyData(chunk);
     if (this.uiState.isOldDevice === undefined) this.updateState({ isOldDevice: isLegacyData });
-    // In the middle of an encrypted frame any byte may come first.
+    // An encrypted frame comes in several pieces, and a piece in the middle may begin with any byte.
     const isLegacyFrame =
       isLegacyData && this.uiState.isOldDevice === true && parseBleLegacyFrame(chunk) !== undefined;
     this.hasAnswered ||= isLegacyFrame;
@@ -244,14 +248,14 @@ export class BleConfigWifiViewModel
     this.bleProtocolVer = protocolVersion;
     this.updateState({ isOldDevice: false });
     this.startBleConfigWifiTimer.stop();
-    // Until now it has passed for older firmware, and has not understood the question for its networks.
+    // Until now the machine was taken for one with older firmware, and has not understood the request for its networks.
     if (this.currentConfigWifiStep === ConfigWifiStep.GET_WIFI_LIST) this.wifi.requestList();
     else this.sendEffect({ startBleConfigWifiFinish: {} });
   }
 
   private requestNetworks(): void {
     const isAskedAgain = this.currentConfigWifiStep === ConfigWifiStep.GET_WIFI_LIST;
-    // A machine that has kept silent all the time may never have got its keys.
+    // A machine that has not answered at all may never have got its keys.
     if (isAskedAgain && !this.hasAnswered) this.handOverKeys();
     this.wifi.requestList();
   }

@@ -26,7 +26,7 @@ export function getConfigWifiModels(): ConfigWifiModel[] {
 
 export const modelName = (type?: string) => findRow(type)?.name ?? '';
 
-/** What the user does with the machine while the phone looks for it. */
+/** What the user has to do at the machine while the phone looks for it. */
 export const modelTip = (type?: string) => findRow(type)?.tip ?? 't7k_app.bluetooth_icon_appears';
 
 export const bluetoothNameOf = (type: string) => findRow(type)?.bluetoothName ?? '';

@@ -8,7 +8,7 @@ export class DiscoveryQueue {
   private queue: AsyncQueue | undefined;
   private abort: ReturnType<typeof createAbortHandle> | undefined;
 
-  /** The native discovery service listens until it is disposed. */
+  /** `service` is the native discovery, which listens until it is disposed. */
   constructor(private readonly service: { dispose(): unknown }) {}
 
   get isRunning(): boolean {

@@ -14,7 +14,7 @@ const MULTICAST_WAIT = 3000;
 const CALLS_TO_ONE = 3;
 const ANSWER_WAIT = 400;
 
-/** The machine on the USB port hears the phone too, but has its own place in the list. */
+/** The machine on the USB port also answers, but has its own place in the list. */
 const EXCLUDED_ADDRESSES = [...ANDROID_USB_ADDRESSES, ...IOS_USB_ADDRESSES];
 
 const logger = createLogger('[LanSweep]');
@@ -22,18 +22,18 @@ const logger = createLogger('[LanSweep]');
 export interface DeviceReport {
   ip: string;
   name?: string;
-  /** Of the firmware. */
+  /** The version of the firmware. */
   version?: string;
   sn?: string;
 }
 
 /** A machine on the LAN. */
 export interface FoundDevice extends DeviceReport {
-  /** The model code, empty for firmware of a model that is not known. */
+  /** The model code; empty if the firmware's model is not known. */
   product: string;
 }
 
-/** What machines send; the names of the fields depend on the way they were asked. */
+/** The machines' answers. The names of the fields depend on how the machine was asked. */
 interface Answer extends DeviceReport {
   deviceName?: string;
   snCode?: string;
@@ -62,17 +62,17 @@ export interface SweepOptions {
 interface Search {
   queue: AsyncQueue;
   signal: AbortSignal;
-  /** Every address that has answered. */
+  /** All addresses that have answered. */
   seen: Set<string>;
   report(device: DeviceReport): void;
-  /** Takes the address of a machine that answered without saying what it is. */
+  /** Called with the address of a machine that has answered without telling its model. */
   onBareAnswer?(address: string): void;
 }
 
-/** Finds the machines on the phone's network, known to the cloud or not. Neither search ever fails. */
+/** Finds all machines on the phone's network, also those that the cloud doesn't know. Neither search ever fails. */
 export class LanSweep {
   private readonly discoveryQueue: DiscoveryQueue;
-  /** Questions that wait for answers beside a search. */
+  /** How many single questions wait for answers besides a search. */
   private questions = 0;
 
   constructor(private readonly services: SweepServices) {
@@ -83,7 +83,7 @@ export class LanSweep {
     this.discoveryQueue.dispose();
   }
 
-  /** Calls out for machines, and asks every other host of the network too. */
+  /** Calls all machines at once, and also asks every other host of the network. */
   sweepSubnet(options: SweepOptions = {}): Promise<FoundDevice[]> {
     return this.search(options, async (search) => {
       const { queue, signal, seen } = search;
@@ -95,7 +95,7 @@ export class LanSweep {
     });
   }
 
-  /** Only calls out, and takes the answers of the next seconds. */
+  /** Only calls the machines, and collects the answers of the next seconds. */
   discoverMulticast(options: SweepOptions = {}): Promise<FoundDevice[]> {
     const { discovery } = this.services;
     return this.search(options, async ({ queue }) => {
@@ -107,11 +107,11 @@ export class LanSweep {
 
   /** The serial number of the machine at the address, if it answers. */
   readSerialNumber(address: string): Promise<string | undefined> {
-    // A machine may answer once more, by its address alone.
+    // Waits for the answer with the serial number: the same machine may also send one with its address only.
     return this.ask(async ({ ip, sn }) => (ip === address ? sn : undefined));
   }
 
-  /** Where a machine answers that is no longer found at its last address. */
+  /** The new address of a machine that is no longer at its last one. */
   findAddress(serialNumber: string, last: string): Promise<string | undefined> {
     const { signal } = createAbortHandle();
     return this.ask(async ({ ip, sn }) => {
@@ -121,7 +121,7 @@ export class LanSweep {
     });
   }
 
-  /** Calls the machines until the answer of one of them gives what is looked for. */
+  /** Calls all machines until one of the answers contains the wanted value. */
   private async ask(
     read: (device: DeviceReport) => Promise<string | undefined>,
   ): Promise<string | undefined> {
@@ -182,7 +182,7 @@ export class LanSweep {
       return [];
     } finally {
       discovery.off('receiver', receive);
-      // Whoever stopped this search may have begun another one.
+      // If this search was stopped, another one may already use the queue.
       if (!signal.aborted) this.discoveryQueue.dispose();
     }
   }

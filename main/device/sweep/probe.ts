@@ -9,7 +9,7 @@ interface ProbeServices {
   http: Pick<HttpClient, 'send'>;
 }
 
-/** Most addresses are empty: only a host that answers a ping is asked what it is. */
+/** Most addresses are unused, so only a host that answers a ping is asked for more. */
 export function createProbe({ ping, http }: ProbeServices) {
   return async (address: string, signal: AbortSignal): Promise<DeviceReport | undefined> => {
     const isThere = await ping.pingOnceCheck(address, PING_TIMEOUT).catch(() => false);

@@ -1,4 +1,4 @@
-/** Routers give the upper addresses away first, so the walk begins there. */
+/** Routers often give out the upper addresses first, so the search begins there. */
 const FIRST_CANDIDATE = 99;
 
 /** The other hosts in the phone's networks, in the order in which to ask them. */

@@ -4,7 +4,7 @@ import type { FoundDevice, LanSweep } from './lan-sweep';
 
 /** A machine on the LAN, with the registry entry of the extension that drives its model. */
 export interface LanDiscoveryItem extends Partial<ExtConfig>, Omit<FoundDevice, 'ip'> {
-  /** The address, as are `ip` and `connectIdentity`. */
+  /** The address, the same as `ip` and `connectIdentity`. */
   id: string;
   ip: string;
   connectIdentity: string;
@@ -26,7 +26,7 @@ export class WifiDeviceScanner {
     return this.collect(options, (onDiscover) => this.sweep.sweepSubnet({ onDiscover }));
   }
 
-  /** Quicker, and without the machines that hear no call. */
+  /** Faster, but doesn't find machines that don't answer the call. */
   wifiListMulticast(options: WifiListOptions = {}): Promise<LanDiscoveryItem[]> {
     return this.collect(options, (onDiscover) => this.sweep.discoverMulticast({ onDiscover }));
   }

@@ -4,7 +4,7 @@ import { objectStores } from '@/main/settings';
 
 const logger = createLogger('[CloudUploader]');
 
-/** Stores files of the host, for example the attachments of a report. */
+/** Uploads files of the host, such as the attachments of a report. */
 export class CloudUploader extends StoreUploader {
   constructor(baseURL: string) {
     super(baseURL, { addresses: objectStores, logger });

@@ -8,7 +8,7 @@ import { calculateChunkMD5 } from '../files/md5';
 
 const TIMEOUT = 600_000;
 
-/** Headers that a web view sets by itself. */
+/** Headers that a web view doesn't allow to be set. */
 const FORBIDDEN_HEADERS = new Set([
   'accept-charset',
   'accept-encoding',

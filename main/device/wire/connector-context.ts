@@ -12,19 +12,19 @@ export interface DeviceIdentity {
   sn?: string;
 }
 
-/** What the parts of a connector may use of it. Every member is read from the connector at its use. */
+/** What the parts of a connector may use of it. Don't copy the values: they change. */
 export interface ConnectorContext {
   readonly ip: string;
   /** The user waits for this connection, so the machine may ask for its button. */
   readonly interactiveAuth: boolean;
-  /** The machine that is meant, where the account has it: another one may have had the address before. */
+  /** The expected machine, if it is one of the account's. Another machine may have had the address before. */
   readonly device: DeviceIdentity | undefined;
   readonly deviceInfo: DeviceInfo | undefined;
   readonly isOpen: boolean;
   readonly isConnected: boolean;
-  /** When the machine last gave a sign of life here. */
+  /** When the machine was last heard on this channel. */
   readonly heardAt: number;
-  /** Answers have to wait behind a file, or what is left of a cancelled one. */
+  /** The link is busy with a file, or with the rest of a cancelled one, so answers come late. */
   readonly isLinkBusy: boolean;
   rawSend(data: string | Bytes): void;
   /** Sends a request as the channel's codec writes it, with the session token where one applies. */
@@ -62,15 +62,15 @@ export interface Authenticator {
 
 export interface Requester {
   sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown>;
-  /** For who sends orders to the machine's address by himself: fails when another machine has got that. */
+  /** For callers that send orders to the machine's address themselves: fails if another machine has the address now. */
   assertAddress?(context: ConnectorContext): Promise<void>;
   /** Takes the replies that arrive as messages. */
   handleResponse?(message: ChannelMessage): void;
-  /** The channel is given up. Where it may still bring a stop, its socket stays open until this settles. */
+  /** Called when the channel is given up. If it may still deliver a stop, its socket stays open until this settles. */
   deliverChanges?(context: ConnectorContext): Promise<void> | undefined;
-  /** The socket has ended, and with it whatever was on its way. */
+  /** The socket has ended, so nothing that was sent can still arrive. */
   forgetChanges?(): void;
-  /** The channel is gone: whoever still waits fails now. */
+  /** The channel is gone: all open requests fail now. */
   close?(): void;
 }
 
@@ -79,11 +79,11 @@ export interface Heartbeat {
   stop(): void;
   /** Called for every piece of data that arrives. */
   notifyMessage(): void;
-  /** The channel may be dead. */
+  /** The channel may be dead and should be tested. */
   doubt?(): void;
 }
 
-/** None of these fails: without an answer they give nothing. */
+/** None of these fails: without an answer they return undefined. */
 export interface InfoFetcher {
   getInfo(context: ConnectorContext, timeoutMs?: number): Promise<DeviceInfo | undefined>;
   getDeviceLogs(context: ConnectorContext): Promise<Blob | undefined>;

@@ -12,9 +12,9 @@ export const DisconnectReason = {
 } as const;
 export type DisconnectReason = ValueOf<typeof DisconnectReason>;
 
-/** A close that the app chose: nobody reconnects after it. */
+/** The app closed the channel on purpose, so it does not reconnect. */
 export const APP_CLOSE_CODE = 3001;
-/** The app gave up a connection that it still wants. */
+/** The app gave up a dead connection, and wants a new one. */
 export const DROP_CLOSE_CODE = 3002;
 
 export interface CloseRecord {

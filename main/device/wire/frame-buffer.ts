@@ -16,7 +16,7 @@ function locateFrame(held: Uint8Array): { begin: number; size: number } | undefi
   return { begin, size: HEADER_LENGTH + length };
 }
 
-/** Cuts the byte stream of one connection into whole frames. */
+/** Cuts the byte stream of a connection into whole frames. */
 export class FrameBuffer {
   private bytes: Bytes;
   private start = 0;
@@ -75,8 +75,8 @@ export class FrameBuffer {
 }
 
 /**
- * The payloads of all frames that `bytes` completes. Frames that lie whole in `bytes` are read in place, so
- * their payloads are views of it. One bad frame fails the call; the buffer is ready for the next bytes then.
+ * The payloads of all frames that `bytes` completes. Frames that lie whole in `bytes` are not copied: their payloads are
+ * views of it. A bad frame makes the call fail; the buffer then is ready for the next bytes.
  */
 export function splitFrames(buffer: FrameBuffer, bytes: Bytes): Bytes[] {
   const frames: Bytes[] = [];

@@ -29,7 +29,7 @@ export class FrameCodec implements MessageCodec {
     }
   }
 
-  /** Frames often arrive together, and one that can't be read must not cost the others. */
+  /** Frames often arrive together. One that can't be read must not keep the others from being read. */
   private read(payload: Bytes): ChannelMessage[] {
     try {
       const message: unknown = JSON.parse(this.decoder.decode(payload));

@@ -8,7 +8,7 @@ import { JsonCodec } from './json-codec';
 const bytes = (...values: number[]): Bytes => Uint8Array.from(values);
 const join = (...parts: Bytes[]): Bytes => bytes(...parts.flatMap((part) => [...part]));
 
-/** A copy of the frame with one byte changed and, unless that is the point, a header CRC that fits again. */
+/** A copy of the frame with one byte changed. The header's CRC is corrected unless `sealed` is false. */
 function spoil(frame: Bytes, index: number, { sealed = true } = {}): Bytes {
   const copy = frame.slice();
   copy[index]! ^= 0x01;

@@ -91,7 +91,7 @@ function findFault(frame: Uint8Array, header: FrameHeader): string | undefined {
 export function parseFrame(frame: Bytes): Bytes {
   const fault = findFault(frame, readFrameHeader(frame));
   if (fault === undefined) return frame.subarray(HEADER_LENGTH);
-  // The header only: a payload may hold tokens.
+  // Only the header is logged, as the payload may hold tokens.
   logger.error('解析响应数据失败:', fault, 'data:', frame.subarray(0, HEADER_LENGTH).join(','));
   throw new Error(fault);
 }

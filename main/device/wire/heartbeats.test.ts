@@ -77,7 +77,7 @@ test.each([
   heartbeat.start(context as unknown as ConnectorContext);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(disconnect).not.toHaveBeenCalled();
-  // A machine ends the connection of who keeps silent for a minute.
+  // A machine closes the connection after a minute without a message.
   expect(answer.mock.calls.length).toBeGreaterThanOrEqual(19);
   heartbeat.stop();
 });

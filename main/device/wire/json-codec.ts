@@ -7,13 +7,13 @@ import { binaryOf } from './web-socket';
 
 const logger = createLogger('[JsonCodec]');
 
-/** The old firmware sends its JSON after a header of the frame's size, which nothing reads. */
+/** Old firmware puts a header of a frame's size before its JSON. Its content is not used. */
 function textOf(raw: unknown): string {
   const bytes = binaryOf(raw);
   return bytes ? byteText(bytes.subarray(HEADER_LENGTH)) : String(raw ?? '');
 }
 
-/** The socket of the old protocol, which brings reports only. */
+/** For the socket of the old protocol, which carries only reports. */
 export class JsonCodec implements MessageCodec {
   encode(): never {
     throw new Error('JsonCodec 不支持 encode（旧协议请求走 HTTP）');

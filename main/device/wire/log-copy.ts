@@ -20,7 +20,7 @@ export function logCopy(value: unknown): string {
   return maskedJson(shown).slice(0, MAX_TEXT);
 }
 
-/** Enough of a token to tell two apart. */
+/** Shows enough of a token to tell two apart. */
 export function maskToken(token: string): string {
   return token.length > 12 ? `${token.slice(0, 3)}***${token.slice(-3)}` : '***';
 }

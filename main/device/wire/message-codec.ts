@@ -18,6 +18,6 @@ export interface ChannelMessage {
 
 export interface MessageCodec {
   encode(request: RequestRecord): string | Bytes;
-  /** Never fails: what cannot be read gives no messages. */
+  /** Never fails: data that can't be read gives no messages. */
   decode(raw: unknown): ChannelMessage[];
 }

@@ -1,4 +1,4 @@
-/** How long a request whose entry names no time waits for its reply. */
+/** How long a request waits for its reply, if its entry names no time. */
 export const DEFAULT_TIMEOUT = 10_000;
 
 export type RequestErrorCode = 'timeout' | 'disconnected';

@@ -9,7 +9,7 @@ import { DEFAULT_TIMEOUT, RequestError } from './request-error';
 
 const MAX_ID = 60_000;
 
-/** The heartbeat brings an answer every 3 s. */
+/** The heartbeat brings an answer every 3 s, so after a longer silence the link is in doubt. */
 const MAX_SILENCE = 4000;
 const PING_TIMEOUT = 5000;
 const PING: RequestRecord = { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT };
@@ -25,22 +25,22 @@ interface Caller {
 export class SocketRequester implements Requester {
   private lastId = 0;
   private readonly callers = new Map<number, Caller>();
-  /** What was sent that neither asks nor orders: stops are among it. */
+  /** How many requests were sent that are neither questions nor orders. Stops are among them. */
   private changes = 0;
   private ping: Promise<boolean> | undefined;
-  /** The last one of them that may not have arrived. */
+  /** The id of the last such request that may not have arrived. */
   private lastChange: number | undefined;
   private onArrival = () => {};
   private isClosed = false;
 
   /**
-   * What is sent into a gap of the network arrives behind it, even if the connection was given up since: the machine would
-   * begin when nobody expects it. So a silent one has to answer first. Stops never wait.
+   * What is sent during a network gap arrives after it, even if the connection was given up since. The machine would begin
+   * when nobody expects it. So a silent machine has to answer before it gets an order. Stops never wait.
    */
   async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const isOrder = activityOf(entry, record);
     const isInDoubt = this.ping || hasPassed(MAX_SILENCE, context.heardAt);
-    // All else is sent at once: a stop that is given right behind its order must not overtake it.
+    // Everything else is sent at once, without an `await`: a stop that follows right after its order must not overtake it.
     if (isOrder && isInDoubt) await this.assertWanted(context);
     const isChange = !isOrder && (entry.isUrgent || !isQuestion(record));
     if (isChange) this.changes++;
@@ -49,30 +49,30 @@ export class SocketRequester implements Requester {
     return reply;
   }
 
-  /** Fails in a way that tells that the machine has nothing to begin. */
+  /** Fails with an error which says that the order was not sent, so the machine has nothing to begin. */
   private async assertWanted(context: ConnectorContext): Promise<void> {
     const { changes } = this;
     const start = Date.now();
-    // Orders that wait together keep their order.
+    // Orders that wait share one ping, so they are sent in their order.
     this.ping ??= succeeds(this.send(context, PING)).finally(() => {
       this.ping = undefined;
     });
     const isAnswered = await this.ping;
-    // The phone may have slept since: then nobody waits for it any more.
+    // The phone may have slept during the ping. By now the user no longer expects the machine to begin.
     if (!isAnswered || hasPassed(PING_TIMEOUT, start)) {
       throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'the machine has not answered in time');
     }
-    // It may have been the stop of this very order.
+    // A stop may have been sent meanwhile that was meant for this very order.
     if (changes !== this.changes) {
       throw new BusinessError(CheckKey.COMMON_OPERATION_FAIL, 'something else was sent before it');
     }
   }
 
   private async send(context: ConnectorContext, record: RequestRecord): Promise<unknown> {
-    // Several pipelines share one socket, each with a count of its own.
+    // Several pipelines share this socket, and each has its own count. So the ids are given here.
     this.lastId = (this.lastId % MAX_ID) + 1;
     const id = this.lastId;
-    // Of what is given up only the arrival of the last stop is asked for.
+    // After the close only pings are sent, to learn whether the last stop has arrived.
     const isOver = this.isClosed && record !== PING;
     if (isOver || !context.isOpen) throw new RequestError('disconnected', 'device disconnected');
     context.sendFrame({ ...record, reqId: id });
@@ -89,7 +89,8 @@ export class SocketRequester implements Requester {
 
   handleResponse(message: ChannelMessage): void {
     const id = message.transactionId!;
-    // Whatever was sent before has arrived, too. Behind the last id the count begins anew.
+    // A reply to the last change, or to anything sent after it, shows that the change has arrived. After `MAX_ID` the ids
+    // begin anew.
     const isBehind = (id - (this.lastChange ?? id) + MAX_ID) % MAX_ID < MAX_ID / 2;
     if (isBehind) this.forgetChanges();
     this.callers.get(id)?.resolve(message);
@@ -101,8 +102,8 @@ export class SocketRequester implements Requester {
   }
 
   /**
-   * The phone sends the stops of a lost connection even behind its end: they would end what the machine has been given over
-   * the next one. So that waits until they have arrived.
+   * The phone delivers the stops of a lost connection even after its end. They would end a job that the machine got over the
+   * next connection, so that one waits until they have arrived.
    */
   deliverChanges(context: ConnectorContext): Promise<void> | undefined {
     if (this.lastChange === undefined || !context.isOpen) return undefined;
@@ -119,7 +120,10 @@ export class SocketRequester implements Requester {
     });
   }
 
-  /** Not every firmware answers all that it takes, and one that was busy for long may have dropped it. */
+  /**
+   * Asks again and again: not every firmware answers every request, and a machine that was busy for long may have dropped
+   * one.
+   */
   private async askUntilArrival(context: ConnectorContext): Promise<void> {
     while (lateStops.has(this) && context.isOpen) await succeeds(this.send(context, PING));
   }

@@ -50,7 +50,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
     return this.websocket !== undefined && this.websocket.readyState === this.websocket.CONNECTING;
   }
 
-  /** Also while it closes: its end is still to be told. */
+  /** Also true while the socket closes, as its end has yet to be reported. */
   protected get hasSocket(): boolean {
     return this.websocket !== undefined;
   }
@@ -60,7 +60,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
     return this.websocket?.bufferedAmount ?? 0;
   }
 
-  /** How many have left so far: it grows on a slow link, and on a dead one it doesn't. */
+  /** How many bytes have left so far. The number grows on a slow link, but not on a dead one. */
   protected get departed(): number {
     return this.sent - this.bufferedAmount;
   }
@@ -69,7 +69,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
     if (this.isConnected) return;
     this.logger.log(`${this.prefix} createConnection`, this.url);
     if (this.isConnecting) this.logger.log(`${this.prefix} createConnection isConnecting`);
-    // One that is closing has yet to report its end.
+    // The old socket is still closing and has not reported its end yet.
     else if (this.websocket) this.lose('close');
     this.opening ??= this.open();
     await withTimeout(this.opening, CONNECT_TIMEOUT, new Error(`${this.prefix} websocket connect timeout`));
@@ -80,7 +80,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
   /** The socket ended by itself. */
   protected onLost(_end: string): void {}
 
-  /** Drops the frame when the stream is down; whoever works on it hears of that by "disconnect". */
+  /** Drops the frame when the stream is down. Its users are told by "disconnect". */
   send(frame: Bytes): void {
     if (!this.isConnected) return;
     this.sent += frame.length;
@@ -91,7 +91,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
     this.send(PING_FRAME);
   }
 
-  /** Ends the connection, if there is one, and tells whoever waits for it to open. */
+  /** Ends the connection, if there is one. Callers that wait for it to open get the error. */
   protected release(error: Error): void {
     const socket = this.websocket;
     this.websocket = undefined;
@@ -123,7 +123,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
         this.onOpen();
       });
     });
-    // Every caller may have stopped waiting by the time it fails.
+    // Prevents an unhandled rejection: every caller may have stopped waiting by then.
     opening.catch(() => {});
     return opening;
   }

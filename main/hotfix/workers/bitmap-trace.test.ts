@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { findPath, imageDataToBitmap, type TraceBitmap } from './bitmap-trace';
 
-/** One character a pixel: a letter of `colours`, or a blank for a transparent one. */
+/** One character for each pixel: a letter of `colours`, or a blank for a transparent one. */
 function picture(rows: string[], colours: Record<string, [number, number, number]>) {
   const data = rows.flatMap((row) =>
     [...row].flatMap((letter) => (colours[letter] ? [...colours[letter], 255] : [0, 0, 0, 0])),

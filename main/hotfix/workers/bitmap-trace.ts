@@ -11,18 +11,18 @@ export interface TraceBitmap {
   data: Int8Array;
 }
 
-/** The colours' weights for the eye; their sum is exactly 1, so that white alone reaches 255. */
+/** How bright each colour looks to the eye. The sum is exactly 1, so that only white reaches 255. */
 const LUMINANCE = { r: 0.2126, g: 0.7153, b: 0.0721 };
 const WHITE = 255;
 const CURVE_TOLERANCE = 0.2;
 const DECIMALS = 3;
 
-/** What a colour is called in the result of `imageDataToBitmap`. */
+/** The key of a colour in the result of `imageDataToBitmap`. */
 export function colourGroupKey(r: number, g: number, b: number): string {
   return `${r},${g},${b}`;
 }
 
-/** The distance of two colours in the RGB cube, whose diagonal is 441. */
+/** Compares the distance of two colours in the RGB cube, whose diagonal is 441. */
 function isSimilarColour(one: number, other: number, threshold: number): boolean {
   const r = (one >> 16) - (other >> 16);
   const g = ((one >> 8) & 255) - ((other >> 8) & 255);
@@ -31,8 +31,8 @@ function isSimilarColour(one: number, other: number, threshold: number): boolean
 }
 
 /**
- * One bitmap for each group of near colours, by the most frequent colour of the group. White and transparent pixels
- * belong to none.
+ * One bitmap for each group of similar colours. Its key is the group's most frequent colour. White and transparent pixels
+ * are left out.
  */
 export function imageDataToBitmap(
   image: { data: ArrayLike<number> },
@@ -80,7 +80,7 @@ export function imageDataToBitmap(
   );
 }
 
-/** The outlines of a bitmap in cells, each an SVG text of its own; an area comes before its holes. */
+/** The outlines in a bitmap, in units of its cells. Each is a separate SVG text. An area comes before its holes. */
 export function findPath(
   { w, h, data }: TraceBitmap,
   _aberrationThreshold: number,
@@ -97,7 +97,7 @@ export function findPath(
   });
 }
 
-/** `c` holds three points a segment; a corner uses the last two, as the ends of two lines. */
+/** `c` contains three points for each segment. A corner uses the last two, as the ends of two lines. */
 interface TracedCurve {
   n: number;
   tag: ('CURVE' | 'CORNER')[];

@@ -5,7 +5,7 @@ import { findPrintAnchors, readCircleCode } from './kernels/printed-marks';
 import { findShapes } from './kernels/shape-finder';
 import { getShapeMatchResult, placeOnShapes } from './shape-placement';
 
-/** Black where the function says so, else white. */
+/** Black where `isDark` returns true, otherwise white. */
 function paint(width: number, height: number, isDark: (x: number, y: number) => boolean, channels = 4) {
   const data = new Uint8ClampedArray(width * height * channels).fill(255);
   for (let y = 0; y < height; y++) {
@@ -103,7 +103,10 @@ test('the anchors of a print are found around the design', () => {
   expect(findPrintAnchors(paint(50, 50, () => false))).toBeNull();
 });
 
-/** Black on a white sheet that lies on a honeycomb bed; the light comes from the left, and a shadow lies below. */
+/**
+ * Black ink on a white sheet that lies on a honeycomb bed. The light comes from the left, and there is a shadow at the
+ * bottom.
+ */
 function photograph(width: number, height: number, isInk: (x: number, y: number) => boolean) {
   const isCell = (x: number, y: number) => Math.hypot((x % 24) - 12, (y % 24) - 12) < 10;
   const isSheet = (x: number, y: number) => x > 48 && x < width - 48 && y > 48 && y < height - 48;

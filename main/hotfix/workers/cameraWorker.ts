@@ -10,7 +10,10 @@ interface Size {
 }
 
 const operations = {
-  /** `points` are the four places where the marks belong; the reply has those where they were, as JSON text. */
+  /**
+   * `points` are the four places where the marks should be. The reply contains the places where they were found, as JSON
+   * text.
+   */
   secondCalib({ rgbaArr, points, ...size }: Size & { rgbaArr: Uint8ClampedArray; points: Point[] }) {
     const calibrated = calibrateAgain({ ...size, data: rgbaArr }, points);
     if (!calibrated) return false;

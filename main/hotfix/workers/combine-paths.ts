@@ -4,8 +4,8 @@ import { parsePathString } from '@/canvas/geometry/path-data';
 const PATH_DATA = /<path d="([^"]*)"/;
 
 /**
- * Joins outlines, one SVG text each, into compound paths: an area with its holes becomes one path data text. What
- * encloses nothing comes back as it was, after the others.
+ * Joins outlines, each in its own SVG text, into compound paths: an area and its holes become one path data text. Outlines
+ * that enclose nothing are returned unchanged, after the others.
  */
 export function combinedPath(svgs: string[]): string[] {
   try {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DeviceSocket } from './device-socket';
 
-/** A socket in the hands of the test. */
+/** A socket that is controlled by the test. */
 class TestSocket extends EventTarget {
   readonly OPEN = 1;
   readyState = 0;

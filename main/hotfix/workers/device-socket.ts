@@ -6,7 +6,7 @@ import type { ReqIdRequest, ReqIdWorkerRpc } from './req-id-rpc';
 export interface DeviceCommand {
   cmd: string;
   args?: string;
-  /** "get" waits for the answer; with anything else the command has none. */
+  /** With "get" the call waits for an answer. Other commands have none. */
   type: string;
   timeout?: number;
 }
@@ -15,16 +15,19 @@ const HEARTBEAT_MS = 1000;
 const SILENCE_MS = 10_000;
 const ANSWER_MS = 5000;
 const CLOSED_BY_PAGE = [3001, 'active disconnect'] as const;
-/** What stands before the text of a binary message. */
+/** The length of the header before the text of a binary message. */
 const HEADER_BYTES = 10;
 
-/** One socket to a device's text commands. Reports come unasked; a command's answer is the first line that begins like it. */
+/**
+ * A socket for a device's text commands. The device also sends reports on its own. The answer to a command is the first line
+ * that begins with the command.
+ */
 export class DeviceSocket {
   private socket: WebSocket | undefined;
   private readonly socketHeartbeatId = Array.from(crypto.getRandomValues(new Uint8Array(6)), (byte) =>
     byte.toString(16).padStart(2, '0'),
   ).join(':');
-  /** What is waiting for a text; each is offered every one. */
+  /** Listeners that wait for a certain text. Each of them gets every text. */
   private readonly socketReplyStream = new Set<(text: string) => void>();
 
   constructor(

@@ -9,7 +9,7 @@ import { SocketClient } from './socket-client';
 import type { SvgPathCombinedOperations } from './svgPathCombinedWorker';
 import { PortReplyClient, ReqIdClient } from './worker-client';
 
-// The bundler finds a worker only where its file is named in place.
+// The bundler only finds a worker if its file name is written directly in the call.
 
 export const cacheWorker = new PortReplyClient<CacheOperations>(
   () => new Worker(new URL('./cacheWorker.ts', import.meta.url), { type: 'module' }),
@@ -36,7 +36,7 @@ export const potraceWorker = new PortReplyClient<PotraceOperations>(
   () => new Worker(new URL('./potraceWorker.ts', import.meta.url), { type: 'module' }),
 );
 
-/** One for each device. */
+/** Each device needs its own client. */
 export function createSocketClient(): SocketClient {
   return new SocketClient(new Worker(new URL('./socketWorker.ts', import.meta.url), { type: 'module' }));
 }

@@ -3,7 +3,7 @@ import { generateOutline, uniteSvgs } from './kernels/outlines';
 import { ReqIdWorkerRpc, replyingWith } from './req-id-rpc';
 import { genVectorZeroOffsetPath, type VectorDisplay } from './vector-path';
 
-/** In the square of the document's unit. */
+/** In square units of the document. */
 const SMALLEST_AREA = 1;
 
 const operations = {

@@ -2,19 +2,19 @@ import { buffersToHandOver, type OperationTable, operationNamed, type WorkerScop
 
 export interface PortReplyRequest {
   type: string;
-  /** Any value; the reply has it again. */
+  /** Any value. It is returned in the reply. */
   pid: unknown;
   params: unknown[];
 }
 
 export type PortReply<T = unknown> =
   | { success: true; pid: unknown; data: T }
-  /** To a message that could not be decoded. */
+  /** The reply to a message that could not be decoded. */
   | { success: false; data: null };
 
 /**
- * Answers each request on the port that came with it. An unknown operation, and one that fails, answers nothing: the
- * caller bounds its wait.
+ * Answers each request on the port that was sent with it. If the operation is unknown or fails, there is no answer, so the
+ * caller needs a time limit.
  */
 export class PortReplyWorkerRpc {
   constructor(

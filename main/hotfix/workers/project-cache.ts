@@ -7,7 +7,7 @@ export interface DisplayAction {
   action: 'ADD' | 'UPDATE' | 'DELETE';
 }
 
-/** What was done on one canvas of the project. */
+/** The changes of one canvas of the project. */
 export interface CanvasActionBatch {
   canvasId: string;
   data: DisplayAction[];
@@ -17,9 +17,11 @@ export interface ProjectRecord {
   canvas: { id: string; displays: CachedDisplay[] }[];
 }
 
-/** Content that has to be written before the project refers to it. */
+/** Content that must be written before the project that refers to it. */
 export interface StableResource {
-  /** The display's id, which a shared project may have chosen: check it before it becomes a part of a path. */
+  /**
+   * The display's id. In a shared project it may have been chosen by somebody else, so check it before using it in a path.
+   */
   fileName: string;
   fileContent: string;
 }
@@ -30,14 +32,14 @@ export interface ProjectCacheUpdate {
 }
 
 const RESOURCE_SUFFIX = '.avyx';
-/** Longer path data goes into a file of its own. */
+/** Longer path data is stored in its own file. */
 const LONGEST_PATH = 100_000;
 const CONTENT_FIELDS = ['base64', 'dPath'] as const;
 
 const referenceTo = ({ id }: CachedDisplay) => id + RESOURCE_SUFFIX;
 const isReference = (value: string) => value.endsWith(RESOURCE_SUFFIX);
 
-/** Nothing for what is left of a project that was half written. */
+/** Undefined if the project was only partly written. */
 function readProject(text: string): ProjectRecord | undefined {
   try {
     const project: ProjectRecord | null = JSON.parse(text);
@@ -48,8 +50,8 @@ function readProject(text: string): ProjectRecord | undefined {
 }
 
 /**
- * The project after the actions, oldest first. Nothing when it lacks one of their canvases: then the whole project has
- * to be saved. All content that is present is to be written, whatever files exist: theirs may be older.
+ * The project after the given actions, which come oldest first. Undefined if it lacks one of their canvases; then the whole
+ * project has to be saved. All returned content must be written, even if the files exist, as they may be older.
  */
 export function fetchProjectCacheUpdateInfo(
   actions: CanvasActionBatch[],
@@ -80,7 +82,7 @@ export function fetchProjectCacheUpdateInfo(
   return { projectData, waitingStableResources };
 }
 
-/** One batch for each canvas, with the newest action of each display. */
+/** One batch for each canvas, with only the newest action of each display. */
 function mergeActions(batches: CanvasActionBatch[]): CanvasActionBatch[] {
   const byCanvas = new Map<string, DisplayAction[][]>();
   for (const { canvasId, data } of batches) {
@@ -101,19 +103,22 @@ function mergeActions(batches: CanvasActionBatch[]): CanvasActionBatch[] {
   });
 }
 
-/** An empty content is one that has not changed: it is the next older one. */
+/** Empty content means that it has not changed, so it is taken from the next older action. */
 function fillUnchanged(display: CachedDisplay, older: CachedDisplay): void {
   for (const field of CONTENT_FIELDS) if (display[field] === '') display[field] = older[field] ?? '';
 }
 
-/** Or at last that of the last save, which has short paths, and the pictures of earlier versions, in the project itself. */
+/**
+ * If no action contains the content, it is that of the last save: in the project itself for short paths and pictures of
+ * earlier versions, otherwise in its own file.
+ */
 function fillSaved(display: CachedDisplay, saved?: CachedDisplay): void {
   for (const field of CONTENT_FIELDS) {
     if (display[field] === '') display[field] = saved?.[field] || referenceTo(display);
   }
 }
 
-/** Content too large for the project record gives way to a reference. */
+/** Replaces content that is too large for the project record by a reference to a file. */
 function takeOutContent(display: CachedDisplay): StableResource | undefined {
   const { id, type, base64, dPath } = display;
   if (type === 'BITMAP') {

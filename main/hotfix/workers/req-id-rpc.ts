@@ -6,7 +6,7 @@ export interface ReqIdRequest<Data = unknown> {
   data: Data;
 }
 
-/** A reply, or with the type "error" and without `reqId` the notice of a failure. */
+/** A reply. With the type "error" and without `reqId` it reports a failure. */
 export interface ReqIdMessage {
   type: string;
   reqId?: unknown;
@@ -16,8 +16,8 @@ export interface ReqIdMessage {
 const FAILURE = '=> worker process error';
 
 /**
- * Requests and replies go over the worker's own channel. An operation gets the whole request and replies by itself
- * through `send`; when it fails, an error notice goes out in place of a reply.
+ * Requests and replies use the worker's own channel. An operation gets the whole request and replies itself with `send`. If
+ * it fails, an error notice is sent instead.
  */
 export class ReqIdWorkerRpc {
   constructor(private readonly scope: WorkerScope = globalThis as unknown as WorkerScope) {
@@ -53,13 +53,13 @@ export class ReqIdWorkerRpc {
     try {
       this.send({ type: 'error', data: error } satisfies ReqIdMessage);
     } catch {
-      // Some errors carry what no message can; the notice itself must not be lost.
+      // Some errors contain data that can't be sent in a message, but the notice must not be lost.
       this.send({ type: 'error', data: String(error) } satisfies ReqIdMessage);
     }
   }
 }
 
-/** The operations of a worker that only computes: each result becomes the reply's `data`. */
+/** For operations that only compute something: the result becomes the `data` of the reply. */
 export function replyingWith<Table extends Record<string, (data: never) => unknown>>(
   rpc: ReqIdWorkerRpc,
   table: Table,

@@ -5,7 +5,7 @@ import { type FoundShape, findShapes } from './kernels/shape-finder';
 export interface ShapeMatchRequest {
   displaysJSON: DisplayJSON[];
   options: {
-    /** Marks the shape that the design lies on, in the coordinates of the displays. */
+    /** A point on the shape that carries the design, in the coordinates of the displays. */
     x: number;
     y: number;
     /** RGBA. */
@@ -15,7 +15,7 @@ export interface ShapeMatchRequest {
   };
 }
 
-/** Copies of the design, one list for every other shape like the marked one. */
+/** Copies of the design: one list for each other shape that is similar to the marked one. */
 export function getShapeMatchResult({ displaysJSON, options }: ShapeMatchRequest): DisplayJSON[][] {
   const { x, y, bitmap, w, h } = options;
   const placed: DisplayJSON[][] = [];
@@ -28,7 +28,7 @@ export function getShapeMatchResult({ displaysJSON, options }: ShapeMatchRequest
   return placed;
 }
 
-/** The point is the design's reference; the first shape is the one that has the design. */
+/** `point` is the reference point of the design. The first shape is the one that already carries the design. */
 export function* placeOnShapes(
   displays: DisplayJSON[],
   point: { x: number; y: number },
@@ -46,7 +46,7 @@ export function* placeOnShapes(
     };
     yield displays.map((display) => {
       const { x, y, offsetX = x, offsetY = y } = display;
-      // A component is placed by its origin, all others by the corner of their box.
+      // A component is placed by its origin, all other displays by the corner of their box.
       const origin = place(offsetX, offsetY);
       return {
         ...structuredClone(display),

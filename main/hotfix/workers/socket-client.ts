@@ -3,28 +3,28 @@ import type { DeviceCommand } from './device-socket';
 import type { ReqIdMessage } from './req-id-rpc';
 import type { WorkerLike } from './worker-client';
 
-/** What the worker tells unasked. */
+/** A message that the worker sends without a request. */
 export type SocketNotice = { type: 'open' | 'heartbeat' | 'message' | 'error' | 'close'; data: unknown };
 
 const OPEN_MS = 10_000;
-/** The worker bounds a command by itself; this is for a worker that is gone. */
+/** The worker itself limits the time for a command. This margin is for a worker that no longer exists. */
 const MARGIN_MS = 1000;
 const ANSWER_MS = 5000;
 
-/** A device's text commands, from the page. Commands may wait side by side. */
+/** Sends text commands to a device. Several commands may wait at the same time. */
 export class SocketClient {
   private lastId = 0;
 
   constructor(private readonly worker: WorkerLike) {}
 
-  /** Returns the function that ends the listening. */
+  /** Returns a function that removes the listener. */
   listen(onNotice: (notice: SocketNotice) => void): () => void {
     return this.onMessage((message) => {
       if (typeof message !== 'string' && message.reqId === undefined) onNotice(message as SocketNotice);
     });
   }
 
-  /** Fails when the socket is closed before it was open. */
+  /** Fails if the socket is closed before it has opened. */
   async open(url: string): Promise<void> {
     await this.ask('createSocket', { url }, OPEN_MS, (message) => message.type === 'close');
   }
@@ -33,12 +33,12 @@ export class SocketClient {
     this.worker.postMessage({ type: 'closeSocket', reqId: ++this.lastId });
   }
 
-  /** The answer, or "" when there is none in time. */
+  /** The answer, or "" if there is none in time. */
   async execute(command: DeviceCommand): Promise<unknown> {
     return this.ask('execCmd', command, (command.timeout ?? ANSWER_MS) + MARGIN_MS);
   }
 
-  /** The socket closes with its worker. */
+  /** This also closes the socket. */
   end(): void {
     this.worker.terminate();
   }

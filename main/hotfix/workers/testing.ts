@@ -1,7 +1,7 @@
 import type { WorkerLike } from './worker-client';
 import type { WorkerScope } from './worker-scope';
 
-/** A worker on this thread: what it does with its global scope, it does with the given one. */
+/** Runs a worker on the current thread, for tests. It uses the given scope instead of the global one. */
 export function workerHere(start: (scope: WorkerScope) => void): WorkerLike {
   const { port1, port2 } = new MessageChannel();
   start(port1 as unknown as WorkerScope);

@@ -2,7 +2,7 @@ import { degToRad } from '@/canvas/geometry/points';
 import { transformPath } from '@/canvas/geometry/svg-path';
 import type { Matrix, Point } from '@/canvas/geometry/types';
 
-/** A vector display as the canvas describes it, in its viewport's coordinates. */
+/** A vector display in the canvas's own format, in the coordinates of its viewport. */
 export type VectorDisplay =
   | {
       type: 'PATH';
@@ -20,7 +20,7 @@ export type VectorDisplay =
 
 const DECIMALS = 5;
 
-/** The outlines of all displays as one path data text. */
+/** The outlines of all displays in one path data text. */
 export function genVectorZeroOffsetPath(displays: VectorDisplay[]): string {
   return displays.map(toPathText).join('');
 }

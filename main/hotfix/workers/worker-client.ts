@@ -10,7 +10,7 @@ export type WorkerLike = Pick<
 
 export interface CallOptions {
   timeoutMs?: number;
-  /** Buffers of the arguments that the worker may have: a copy of large ones holds up the page. */
+  /** Buffers in the arguments that are moved to the worker. Copying large ones would block the page. */
   transfer?: Transferable[];
 }
 
@@ -23,9 +23,8 @@ const TIMEOUT_MS = 120_000;
 const IDLE_MS = 30_000;
 
 /**
- * Starts a worker when it is needed, and ends it when it was idle for a while: what it has used comes back only so. Its
- * calls run one after the other, as the worker itself would. A call that takes too long ends the worker, or it would go
- * on and hold up the next ones.
+ * Starts a worker when it is needed, and ends it when it has been idle for a while, as only that frees its memory. Calls run
+ * one after another. If a call takes too long, the worker is ended, as it would hold up the next calls.
  */
 abstract class WorkerClient {
   private worker: WorkerLike | undefined;
@@ -36,14 +35,14 @@ abstract class WorkerClient {
 
   constructor(private readonly create: () => WorkerLike) {}
 
-  /** Fails all calls that are not done yet. */
+  /** Makes all unfinished calls fail. */
   stop(): void {
     this.stops++;
     this.fail?.(new Error('The work was stopped'));
     this.end();
   }
 
-  /** Sends the request; `settle` is for whatever comes back. The answer takes down what it has put up. */
+  /** `start` sends the request and calls `settle` with the result. It returns a function that removes its listeners. */
   protected run<T>(
     start: (worker: WorkerLike, settle: Exchange<T>) => () => void,
     timeoutMs = TIMEOUT_MS,
@@ -87,7 +86,9 @@ abstract class WorkerClient {
 
 let lastId = 0;
 
-/** Calls the operations of a `PortReplyWorkerRpc`. One that fails never answers: the call ends by its time-out. */
+/**
+ * Calls the operations of a `PortReplyWorkerRpc`. These send no answer if they fail, so the call ends when its time is up.
+ */
 export class PortReplyClient<
   Operations extends Record<string, (...params: never[]) => unknown>,
 > extends WorkerClient {
@@ -109,7 +110,7 @@ export class PortReplyClient<
   }
 }
 
-/** Calls the operations of a `ReqIdWorkerRpc`. Its error notices name no request: they mean the one under way. */
+/** Calls the operations of a `ReqIdWorkerRpc`. Its error notices name no request, so they are related to the running one. */
 export class ReqIdClient<Operations extends Record<string, (data: never) => unknown>> extends WorkerClient {
   call<Type extends keyof Operations & string>(
     type: Type,
@@ -129,7 +130,7 @@ export class ReqIdClient<Operations extends Record<string, (data: never) => unkn
   }
 }
 
-/** A failure that nothing caught comes with its place in the script around it. */
+/** For an uncaught error, the message also contains its place in the script. */
 function toError(data: unknown): Error {
   const error = (data as { error?: unknown } | undefined)?.error ?? data;
   return error instanceof Error ? error : new Error(String(error));

@@ -1,20 +1,20 @@
-/** The part of a worker's global scope that the protocols use. A message port has it too, which tests need. */
+/** The part of a worker's global scope that the protocols use. A message port also has it, which is useful for tests. */
 export interface WorkerScope {
   addEventListener(type: string, listener: (event: never) => void): void;
   postMessage(message: unknown, transfer?: Transferable[]): void;
 }
 
-/** The named operations of a worker; what they take is for the protocol to say. */
+/** The operations of a worker by name. Their arguments depend on the protocol. */
 export type OperationTable = Record<string, (...args: never[]) => unknown>;
 
-/** Only what the table itself names: "constructor" is no operation. */
+/** Only finds the table's own operations, not inherited ones such as "constructor". */
 export function operationNamed(operations: OperationTable, type: unknown) {
   return typeof type === 'string' && Object.hasOwn(operations, type) ? operations[type] : undefined;
 }
 
 const buffersByResult = new WeakMap<object, Transferable[]>();
 
-/** Has the buffers of a result handed over in place of copied: a copy of large ones would hold up the page. */
+/** Marks the buffers of a result to be moved instead of copied. Copying large ones would block the page. */
 export function handingOver<T extends object>(result: T, buffers: Transferable[]): T {
   buffersByResult.set(result, buffers);
   return result;

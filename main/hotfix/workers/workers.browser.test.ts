@@ -2,7 +2,7 @@ import { afterAll, expect, test } from 'vitest';
 import { dxfText } from './dxf/dxf-samples';
 import * as workers from './index';
 
-// Whether each worker starts in a browser and finds what it loads; what they compute is tested beside it.
+// Tests whether each worker starts in a browser and finds the modules that it loads. Its results are tested elsewhere.
 
 const { cacheWorker, cameraWorker, outlineWorker, pathSimplifyWorker } = workers;
 const { shapeMatchWorker, svgPathCombinedWorker, dxfWorker, potraceWorker } = workers;

@@ -33,14 +33,14 @@ export interface CorrectGcodeOptions {
 }
 
 /**
- * Programs and documents are among what is written: half of one must not pass for the whole, nor the last photo of a bed for
- * the new one.
+ * Fails if the phone reports a failure. A half-written program or document must not pass for a whole one, nor the last photo
+ * of a bed for a new one.
  */
 const check = assertDone;
 
 /**
- * The operations of the phone's file service that are one plain request. Which paths get the app data folder
- * in front, and how, differs from row to row: the phone relies on it.
+ * The operations of the phone's file service that need only one request. Some paths are sent with the app data folder in
+ * front, others are not. The phone relies on this, so don't unify it.
  */
 export const fileCalls = {
   // Files and folders
@@ -51,7 +51,7 @@ export const fileCalls = {
   }),
   copyFile: call<OnTwoPaths>(50_000, { check }),
   copyFileToTemporaryPath: call<(path: string) => string>(10_000),
-  /** The bytes of all files together. */
+  /** The size of all files together, in bytes. */
   getFileSize: call<(paths: string | string[]) => number>(5000, {
     method: 'getFilesSize',
     params: (paths) => [[paths].flat().map(placeInAppFolder)],
@@ -84,7 +84,7 @@ export const fileCalls = {
   }),
   unzipFile: call<(archive: string, folder: string) => unknown>(20_000, { check }),
 
-  // What the user picks and shares
+  // Choosing and sharing files
   openDialog: call<(options: object) => string>(HALF_AN_HOUR),
   selectPhoto: call<Pick>(HALF_AN_HOUR),
   selectPhotoFromSystem: call<Pick>(HALF_AN_HOUR),
@@ -162,7 +162,7 @@ export const fileCalls = {
   deleteTempVYX: call<(id: unknown) => unknown>(5000, { params: (id) => [String(id)] }),
   deleteAllTempVyxFile: call(5000),
 
-  // The ends of transfers that callers can ask for without having started them
+  // Cancels for transfers that the caller need not have started
   cancelUploadGcode: call(5000),
   cancelDownloadFile: call<(taskId: string) => unknown>(5000),
 };

@@ -28,14 +28,14 @@ export interface FileStat {
 }
 
 interface CopyOptions {
-  /** Both in the app data folder. */
+  /** Both paths are in the app data folder. */
   oldFile: string;
   newFile: string;
   isResizeImg?: boolean;
   size?: { width?: number; height?: number };
 }
 
-/** Files, folders and archives of the phone, by requests to its file service. */
+/** The files, folders and archives on the phone, accessed by requests to its file service. */
 export class FileClient extends nativeClient('xfile', fileCalls) {
   /** The app data folder with a "/" at its end; empty until it is known. */
   get homePath(): string {
@@ -79,9 +79,9 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     return this.isExists(placeInAppFolder(path));
   }
 
-  /** As `exists`, of the path as it is. */
+  /** Like `exists`, but with the path unchanged. */
   async isExists(path: string): Promise<boolean> {
-    // Some phones tell flags as numbers.
+    // Some phones return flags as numbers.
     return Boolean(await askUntilTold(() => this.request('exists', [path], 5000)));
   }
 
@@ -98,7 +98,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     return this.removeSync(path);
   }
 
-  /** What is not there counts as removed: phones take that for a failure. */
+  /** Phones report a failure if the file doesn't exist. Here that counts as removed. */
   private async removeBy(method: string, path: string): Promise<unknown> {
     this.assertNotAppFolder(path);
     try {
@@ -117,7 +117,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     await this.request('removeFileSync', [fullPath], 5000);
   }
 
-  /** An empty path leads there, and with it would go all that the user has. */
+  /** An empty path means the app data folder. Removing it would delete everything that the user has. */
   private assertNotAppFolder(path: string): void {
     if ([this.appDataDir, ''].includes(path.replace(/\/+$/, ''))) throw new Error('the app keeps its folder');
   }
@@ -127,7 +127,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     return this.delete(path);
   }
 
-  /** Nothing for a missing file. */
+  /** Undefined if the file doesn't exist. */
   async statFile(path: string): Promise<FileStat | undefined> {
     const fullPath = `${this.appDataDir}/${path}`;
     if (!(await this.exists(fullPath))) {
@@ -190,7 +190,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     assertDone(await this.request('unzipGzToDir', [archive, folder], 60_000));
   }
 
-  /** Answers nothing after a failure. */
+  /** Returns undefined after a failure. */
   private async pack(
     method: string,
     sources: string | string[],

@@ -10,16 +10,16 @@ import { fetchLocalFile, getWriteBase, postToLocalServer, type SaveAnswer } from
 
 const logger = createLogger('[VyxFileHelper]');
 
-/** A longer text is a program, a shorter one the path of a program. */
+/** A longer text is a program, a shorter one the path of a program file. */
 const MAX_PATH_LENGTH = 100;
 
 export const SAVE_FAILED = 'save file fail';
 
 type WriteOptions = string | { encoding?: string; mode?: unknown; flag?: unknown };
 
-/** What stands in the phone's files, read and written through its local server. */
+/** The contents of the phone's files, read and written through its local server. */
 export class FileContents extends FileClient {
-  /** Files whose contents nobody knows, since reading them has failed. */
+  /** Files that could not be read, so their contents are unknown. */
   private readonly unread = new Set<string>();
 
   fetchFile(path: string, asBytes?: true): Promise<ArrayBuffer>;
@@ -69,12 +69,12 @@ export class FileContents extends FileClient {
     return this.read2Str(toHomePath(programOrPath));
   }
 
-  /** An empty record for a file that is missing or can't be read. */
+  /** Returns an empty record if the file is missing or can't be read. */
   readonly readProcessParam = async (path: string): Promise<unknown> => {
     const file = this.getPath(path);
     const read = async () => ((await hasWhole(this, file)) ? this.readOrSetAside(file) : {});
     try {
-      // It may have been gone for the moment in which a new one takes its place.
+      // Asked twice, as the file is missing for a moment while it is replaced by a new one.
       const data = await askTwice(read);
       this.unread.delete(file);
       return data;
@@ -89,7 +89,10 @@ export class FileContents extends FileClient {
     return this.readProcessParam(path);
   }
 
-  /** Writes a file of `readProcessParam` anew; one that it could not read may hold more than its caller knows. */
+  /**
+   * Replaces a file that `readProcessParam` reads. Fails if it could not be read, as it may contain more than the caller
+   * knows.
+   */
   async replaceJSON(path: string, data: unknown): Promise<void> {
     const file = this.getPath(path);
     if (this.unread.has(file)) throw new Error(`not saved: ${file} could not be read`);
@@ -105,8 +108,8 @@ export class FileContents extends FileClient {
   }
 
   /**
-   * Posts the body to the local server. Area "fullpath" takes a whole path, "temporary" a file name; the
-   * answer tells where the file went.
+   * Sends the body to the local server. For the area "fullpath" the path is a whole path, for "temporary" a file name. The
+   * answer contains the path of the saved file.
    */
   saveFileWithFetch(
     area: string,
@@ -161,7 +164,7 @@ export class FileContents extends FileClient {
       saved = await this.saveFileWithFetch('fullpath', path, data);
       return saved.result ? saved.filePath : undefined;
     } finally {
-      // A full phone keeps a part, which would pass for the picture.
+      // If the phone's storage is full, a part of the picture remains, which would pass for the whole.
       if (!saved?.result) await this.removeSync(path).catch(() => undefined);
     }
   }
@@ -190,7 +193,7 @@ export class FileContents extends FileClient {
     return blobToDataURL(blob);
   }
 
-  /** A damaged file stays beside the new one, for somebody who can mend it. */
+  /** A damaged file is renamed and kept, so that somebody can still repair it. */
   private async readOrSetAside(file: string): Promise<unknown> {
     const text = await this.read2Str(file);
     try {

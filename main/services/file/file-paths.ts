@@ -6,16 +6,16 @@ export function getHomePath(): string {
   return folder && `${folder}/`;
 }
 
-/** Puts exactly one "/" between the two, unless `path` brings several of its own. */
+/** Joins the two with one "/", unless `path` begins with several. */
 export function joinPath(base: string, path: string): string {
   return `${base.endsWith('/') ? base : `${base}/`}${path.replace(/^\//, '')}`;
 }
 
-/** A path that is already inside of the app data folder stays as it is. */
+/** Adds the app data folder, unless the path already contains it. */
 export function placeInAppFolder(path: string): string {
   const folder = getAppDataPath();
   return path.includes(folder) ? path : `${folder}/${path}`;
 }
 
-/** The app data folder and the path as it comes, with no separator added. */
+/** The app data folder followed by the unchanged path, without an extra separator. */
 export const toHomePath = (path: string): string => getHomePath() + path;

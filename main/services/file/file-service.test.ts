@@ -6,7 +6,7 @@ import { VyxFileHelper } from './file-service';
 
 type Answers = Record<string, unknown>;
 
-/** A file service whose requests are answered from a table; what isn't in it is answered by true. */
+/** A file service whose requests are answered from a table. By default the answer is true. */
 function connect(answers: Answers = {}) {
   const hub = new MiddleCenter();
   const requests: [method: string, ...params: unknown[]][] = [];
@@ -28,7 +28,7 @@ interface Post {
   body: unknown;
 }
 
-/** Answers the page's writes and remembers them. */
+/** Answers the page's writes and records them. */
 function serveWrites(answer: (post: Post) => object): Post[] {
   const posts: Post[] = [];
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
@@ -95,7 +95,7 @@ test.each([
   vi.spyOn(files, 'request').mockImplementation((method, ...rest) =>
     ['removeSync', 'delete'].includes(method) ? refuse() : request(method, ...rest),
   );
-  // The first save of a document and the first job of a phone have nothing to remove.
+  // Before the first save of a document, or the first job on a phone, there is nothing to remove.
   for (const run of [() => files.replaceJSON('sets.json', []), () => files.emptyAppDirSync('task')]) {
     if (isThere === false) await run();
     else await expect(run()).rejects.toThrow('not removed');
@@ -141,7 +141,7 @@ test('reads a file whatever signs are in its name', async () => {
   expect(await files.read2Str('/a/50% # 1?.txt')).toBe(`text@${address}`);
 });
 
-/** The old one stands until the new one is written. */
+/** The old file stays until the new one is written. */
 const REPLACED = ['writeJSON', 'read2String', 'removeSync', 'rename'];
 
 test.each([
@@ -266,7 +266,7 @@ test.each(Object.entries(savings))(
     });
     const { files, requests } = connect();
     const saves = [save(files, 'large'), save(files, 'small')];
-    // The small one would be done by now.
+    // Without the queue, the small file would be written by now.
     await new Promise((resolve) => setTimeout(resolve));
     letGo();
     await Promise.all(saves);
@@ -276,7 +276,7 @@ test.each(Object.entries(savings))(
   },
 );
 
-/** The phone takes so long to write the content "large". */
+/** Makes the phone take this long to write the content "large". */
 function writeLargeIn(ms: number): void {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
@@ -296,7 +296,7 @@ test('a project that takes too long to write does not replace a newer one', asyn
   await vi.advanceTimersByTimeAsync(25_000);
   await Promise.all([large, small]);
   expect(saved()).toEqual(['small']);
-  // Alone it may take as long as it likes.
+  // If no other save waits, it may take any time.
   const alone = save('large');
   await vi.advanceTimersByTimeAsync(25_000);
   await alone;
@@ -414,7 +414,7 @@ test('a deletion waits for what the phone is taking over, and the next save for 
   const save = (content: string) => files.saveVYX('id', content, 1, 'shot', 2);
   const saved = save('old');
   await vi.waitFor(() => expect(steps).toEqual(['saveVYX']));
-  // The phone's list may ask for it twice.
+  // The phone's list may send the request twice.
   await Promise.all([saved, files.deleteVYX('id'), files.deleteVYX('id'), save('new')]);
   const change = ['saveVYX', 'saveVYX done'];
   const deletion = ['deleteVYX', 'deleteVYX done'];
@@ -489,7 +489,7 @@ test.each(['shareFile', 'shareVYX'] as const)(
 );
 
 test('answers nothing for the state of a missing file, and fails for one that the phone tells nothing of', async () => {
-  // Some phones tell flags as numbers.
+  // Some phones return flags as numbers.
   for (const exists of [false, 0]) {
     const { files, requests } = connect({ exists });
     expect(await files.statFile('a')).toBeUndefined();
@@ -515,7 +515,7 @@ test.each([
 
 type Outcome = { progress: unknown[]; end?: unknown };
 
-/** Starts a transfer, sends it the events and tells what its caller hears. */
+/** Starts a transfer, sends it the events, and returns what its caller was told. */
 async function follow(
   start: (files: VyxFileHelper, onProgress: (progress: unknown) => void) => Promise<unknown>,
   eventName: string,
@@ -744,7 +744,7 @@ describe('two programs for two machines', () => {
     const stop = 'cancelUploadGcode';
     expect(requests.map(([method]) => method)).toEqual(['uploadGcode', stop, stop]);
 
-    // It may have read the file until now.
+    // The phone may have been reading the file until now.
     push('uploadGcode', 20);
     expect(requests).toHaveLength(4);
   });

@@ -13,15 +13,15 @@ type OnCancel = (cancel: () => void) => void;
 
 interface TransferCallbacks {
   onProgress?: OnProgress;
-  /** Is handed the function that cancels the transfer. */
+  /** Gets the function that cancels the transfer. */
   onCancel?: OnCancel;
-  /** Ahead of its start, for which it may have waited. What fails here the phone never gets. */
+  /** Called just before the start, for which the transfer may have waited. If it throws, nothing is sent to the phone. */
   beforeStart?(): void;
 }
 
 /**
- * The page's one way into the phone's files. The classes below it hold the plain operations, the contents and
- * the projects; here are the transfers, which the phone reports by events.
+ * All access of the page to the phone's files. Its base classes contain the plain operations, the contents and the projects.
+ * This class adds the transfers, whose progress the phone reports by events.
  */
 export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSystem {
   private readonly transfers = new Transfers();
@@ -33,8 +33,8 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
   }
 
   /**
-   * Belongs to the start, ahead of all transfers. A page that the phone kills fires no "pagehide": the phone would go on
-   * sending, and the machine begin by itself.
+   * To be called at the start of the page, before any transfer. If the phone has killed the last page, there was no
+   * "pagehide": the phone would go on sending its job, and the machine would begin by itself.
    */
   endLeftOrder(): void {
     const { cancelMethod } = transferKinds.uploadGcode;
@@ -84,7 +84,7 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     return this.transfer('uploadVyxFromSystem', [a, b, c, d, e], { onProgress, onCancel });
   }
 
-  /** Resolves as soon as the phone has begun; the rest is told by the progress. */
+  /** Resolves as soon as the phone has begun. The rest is reported as progress. */
   downloadVyx(
     a: unknown,
     b: unknown,
@@ -96,7 +96,7 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     return this.transfer('downloadVyx', [a, b, c, d], { onProgress, onCancel });
   }
 
-  /** Whoever opens another one meanwhile, or taps twice, hears only of the last. */
+  /** If the user opens another project meanwhile, or taps twice, only the last call reports anything. */
   openCloudVyx(a: unknown, onProgress?: OnProgress): Promise<unknown> {
     const opening = ++this.openings;
     const isLast = () => opening === this.openings;
@@ -106,7 +106,7 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     return opened.finally(() => (isLast() ? undefined : silence));
   }
 
-  /** Also of one that the phone does not know of yet. */
+  /** Also cancels an opening that still waits and that the phone doesn't know yet. */
   cancelOpenCloudVyx(): Promise<unknown> {
     this.transfers.dropWaiting('openCloudVyx');
     return this.request(transferKinds.openCloudVyx.cancelMethod, [], 5000);
@@ -122,7 +122,7 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     return this.transfer('uploadVyxPhoto', [a, b, c], { onProgress, onCancel });
   }
 
-  /** Answers the path of the downloaded file. */
+  /** Resolves with the path of the downloaded file. */
   downloadFile(
     url: string,
     { pathToSave, ...callbacks }: TransferCallbacks & { pathToSave: string },
@@ -131,13 +131,16 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     return this.transfer('downloadFile', [url, pathToSave, taskId], callbacks, taskId);
   }
 
-  /** The phone adds head and tail of a program by itself: this is here for callers that know other hosts. */
+  /**
+   * Does nothing, as the phone adds the head and tail of a program itself. It exists for callers that also run on other
+   * hosts.
+   */
   writeWithHeadTail(...args: unknown[]): false {
     logger.warn('-- writeWithHeadTail 移动端对GCode的头尾操作逻辑不同，此方法只为防止报错', ...args);
     return false;
   }
 
-  /** For callers that know other hosts. */
+  /** Does nothing. It exists for callers that also run on other hosts. */
   stat(_path: string): void {}
 
   private transfer<T>(

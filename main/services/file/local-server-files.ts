@@ -6,7 +6,7 @@ import { gLinkGlobal } from '../../bridge/platform';
 
 export interface SaveAnswer {
   result: boolean;
-  /** Where the content went. */
+  /** The path of the saved file. */
   filePath: string;
 }
 
@@ -19,10 +19,10 @@ const HEADERS = {
   Pragma: 'no-cache',
 };
 
-/** For the largest pictures on a slow phone. All that is to be prepared or saved waits for the file before it. */
+/** Enough for the largest pictures on a slow phone. There has to be a limit, as later jobs and saves wait for the file. */
 const LIMIT_MS = 180_000;
 
-/** A sleep of the phone takes nothing away from the time for it. */
+/** Time during which the phone sleeps doesn't count. */
 function withinLimit<T>(ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const limit = new AbortController();
@@ -34,13 +34,13 @@ function withinLimit<T>(ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
   });
 }
 
-/** Where the app takes what the page writes: iOS has an address scheme of its own. */
+/** The address to which the page sends files. iOS has its own scheme for this. */
 export function getWriteBase(host?: string): string {
   const isIosApp = !gLinkGlobal.isBrowser() && !gLinkGlobal.gLinkIsAndroid;
   return isIosApp ? 'vyxfetch:/' : getLocalServerBase(host);
 }
 
-/** Hands contents that are too large for a bridge message to the phone's local server. */
+/** Sends content that is too large for a bridge message to the phone's local server. */
 export function postToLocalServer(
   base: string,
   query: Record<string, string | number | boolean>,
@@ -54,19 +54,19 @@ export function postToLocalServer(
       body,
       signal,
     });
-    // What the answer's body says of it has no fixed form.
+    // Checked by the status, as the body of an error has no fixed form.
     if (response.status >= 400)
       throw new Error(`write file error. ${response.status}: ${await response.text()}`);
     return response.json();
   });
 }
 
-/** Reads a file of the phone under the addresses that the app serves to the page. */
+/** Reads a file of the phone at the address where the app offers it to the page. */
 export const fetchLocalFile = <T>(path: string, read: (response: Response) => Promise<T>): Promise<T> =>
   withinLimit(async (signal) => read(await askForFile(path, signal)));
 
 async function askForFile(path: string, signal: AbortSignal): Promise<Response> {
-  // These would end the address, or be taken for a sign that is written so.
+  // In an address these characters would end the path, or be read as an encoded character.
   const address = gLinkGlobal.gLinkFetchHost + path.replace(/[%?#]/g, encodeURIComponent);
   logger.log('fetchFile start', path, address);
   const response = await fetch(address, { headers: { ...HEADERS, mode: 'cros' }, signal }).catch((error) => {
@@ -75,7 +75,8 @@ async function askForFile(path: string, signal: AbortSignal): Promise<Response> 
   });
   const { ok, status, statusText, type, redirected, url } = response;
   logger.log('fetchFile response', { ok, status, statusText, type, redirected, url });
-  // An error page must not pass for the file: it could be run as a program. The app's own scheme has status 0.
+  // An error page must not pass for the file, as it could be run as a program. `ok` can't be used, because the app's own
+  // scheme returns status 0.
   if (status >= 400) throw new Error(`read file error. path: ${path}`);
   return response;
 }

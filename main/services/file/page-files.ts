@@ -2,13 +2,13 @@ import { createLogger } from '../../bridge/logger';
 
 const logger = createLogger('[PageFiles]');
 
-/** How long after the window is back the browser may take to tell the chosen file. */
+/** How long to wait for the chosen file after the window has the focus again. */
 const CHOICE_MS = 1000;
 
-/** Nothing in a plain browser, on pages that are not linked to a phone. */
+/** Undefined in a plain browser, on pages that are not linked to a phone. */
 export const getFileService = () => globalThis.QoApi?.fileHelper;
 
-/** Reads a path of the phone, or a file that the page holds. */
+/** Reads a file on the phone by its path, or a file that the page holds. */
 export function readFileContent(source: string | Blob, kind?: 'text'): Promise<string>;
 export function readFileContent(source: string | Blob, kind: 'arraybuffer'): Promise<ArrayBuffer>;
 export async function readFileContent(
@@ -29,7 +29,7 @@ export async function readFileContent(
   }
 }
 
-/** Lets the user choose a file: answers its path on the phone, in a plain browser the file itself. */
+/** Lets the user choose a file. Returns its path on the phone, or in a plain browser the file itself. */
 export async function openFileDialog(extensions: string[], type?: string | number): Promise<string | File> {
   const filters = [{ name: 'file', extensions }];
   return getFileService()?.openDialog({ filters, properties: 'openFile', type }) ?? chooseInBrowser();
@@ -49,13 +49,13 @@ function chooseInBrowser(): Promise<File> {
       else reject(new Error('cancel open file.'));
     };
     input.addEventListener('change', finish);
-    // Not every web view tells that the dialog was left without a choice.
+    // Not every web view reports that the dialog was closed without a choice.
     window.addEventListener('focus', () => setTimeout(finish, CHOICE_MS), { once: true });
     input.click();
   }).finally(() => input.remove());
 }
 
-/** Saves to the phone; in a plain browser the content becomes a download. */
+/** Saves the content on the phone. In a plain browser it becomes a download. */
 export async function saveFileContent(
   path: string,
   content: unknown,

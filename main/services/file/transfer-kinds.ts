@@ -1,4 +1,4 @@
-/** What one event tells of a transfer: how far it is, or how it ended. */
+/** What one event reports about a transfer: its progress, or how it ended. */
 interface Report {
   progress?: unknown;
   result?: unknown;
@@ -8,17 +8,17 @@ interface Report {
 export interface TransferKind {
   /** The native method that ends the transfer. */
   cancelMethod: string;
-  /** The failure of a start that the phone refuses. */
+  /** The error text if the phone refuses the start. */
   refusal: string;
   /** The transfer counts as done once the phone has accepted it; its progress is still reported. */
   endsWithStart?: boolean;
-  /** Several can run at a time: their events carry the id that they were started with. */
+  /** Several can run at the same time. Their events contain the id with which they were started. */
   hasTaskId?: boolean;
-  /** The phone tells all of them by one event, and ends whichever runs: the next one waits. */
+  /** Only one can run at a time, as the phone's events and its cancel don't say which one they mean. The next one waits. */
   isAlone?: boolean;
-  /** Who begins the next one wants this one no longer. */
+  /** If the next one is started, the user no longer wants this one, so it is cancelled. */
   givesWay?: boolean;
-  /** A machine begins what it brings: none goes on without its page. */
+  /** A machine begins to work on what is sent. So the transfer must not go on when the page is closed. */
   isOrder?: boolean;
   read(data: unknown): Report;
 }
@@ -26,7 +26,7 @@ export interface TransferKind {
 const isNegative = (data: unknown) => Number.parseInt(String(data), 10) < 0;
 const isNumber = (data: unknown) => Number.isFinite(Number(data));
 
-/** Events of these kinds are numbers; they say nothing of success. */
+/** These events are numbers, and don't report a success. */
 const readProgress = (error: string) => (data: unknown) =>
   isNegative(data) ? { progress: data, error } : { progress: data };
 
@@ -42,7 +42,7 @@ function readGcodeUpload(data: unknown): Report {
 
 const downloadErrors: Record<number, string> = { [-2]: 'networkError', [-3]: 'cancel' };
 
-/** The transfers that the phone accepts at once and then reports by events of the same name. */
+/** The transfers that the phone accepts at once. It then reports their progress by events with the same name. */
 export const transferKinds = {
   uploadGcode: {
     cancelMethod: 'cancelUploadGcode',
@@ -70,7 +70,7 @@ export const transferKinds = {
   openCloudVyx: {
     cancelMethod: 'cancelDownloadVyx',
     refusal: 'open error',
-    // One project would be opened, and saved, in the place of another.
+    // Otherwise one project could be opened, and saved, in place of another.
     isAlone: true,
     givesWay: true,
     read: (data) => (isNumber(data) ? readProgress('openCloudVyx error')(data) : { result: data }),
@@ -78,7 +78,7 @@ export const transferKinds = {
   uploadVyxPhoto: {
     cancelMethod: 'cancelUploadPhoto',
     refusal: 'uploadVyxPhoto error',
-    // A project would show one photo in the place of another.
+    // Otherwise a project could show one photo in place of another.
     isAlone: true,
     read(data) {
       const { code, progress, url } = data as { code: number; progress?: number; url?: string };

@@ -4,50 +4,50 @@ import { type TransferKind, type TransferName, transferKinds } from './transfer-
 
 /** How long the phone may take to confirm a cancel. Some never do. */
 const CANCEL_MS = 3000;
-/** A photo of whose end the phone tells nothing must not keep the next ones for good. */
+/** How long the next photo waits at most. The phone may never report the end of the one before. */
 const PHOTO_MS = 60_000;
-/** So much later a phone may still begin to send what was ended while it read the file. */
+/** A phone that was reading the file when the transfer was cancelled may still begin to send it within this time. */
 const LATE_MS = 60_000;
-/** So long the next order waits for that: events name no program, and one would pass for the other. */
+/** How long the next order waits for this. The events don't name the program, so one could pass for the other. */
 const UNTOLD_MS = 10_000;
 
 interface Transfer extends Pick<FollowOptions, 'onProgress' | 'stop'> {
   isAccepted?: boolean;
-  /** It is told as failed. */
+  /** Its caller was told that it has failed. */
   isGivenUp?: boolean;
-  /** When the phone has last told something of it. */
+  /** When the phone last reported something about it. */
   heardAt?: number;
   resolve(result: unknown): void;
-  /** Its caller hears that it has failed. An order that the phone sends all the same is ended. */
+  /** Tells the caller that the transfer has failed. If the phone sends an order all the same, it is stopped. */
   giveUp(reason: unknown): void;
-  /** The next one of its kind may begin. */
+  /** Lets the next transfer of its kind begin. */
   makeRoom(): void;
 }
 
 interface FollowOptions {
   onProgress?: (progress: never) => void;
   start(): Promise<unknown>;
-  /** Has the phone end it. */
+  /** Makes the phone end the transfer. */
   stop(): unknown;
   taskId?: string;
 }
 
 export interface FollowedTransfer<T> {
   readonly result: Promise<T>;
-  /** Settles when the phone is through with it, maybe long after its caller has heard of the end. */
+  /** Settles when the phone has finished with the transfer, maybe long after its caller was told of the end. */
   readonly over: Promise<unknown>;
   cancel(): void;
-  /** For the end of the one before it. */
+  /** Still waits until the transfer before it has ended. */
   isWaiting?: boolean;
 }
 
 /** Follows the running transfers from their start to the event that ends them. */
 export class Transfers {
   private readonly running = new Map<string, Transfer>();
-  /** The last one of each kind that runs alone, until its end. */
+  /** The last transfer of each kind that runs alone, until it has ended. */
   private readonly last = new Map<string, { end: Promise<unknown>; transfer: FollowedTransfer<unknown> }>();
 
-  /** A later transfer without an id takes the place of the earlier one of its kind, unless it waits for it. */
+  /** A new transfer without an id replaces the running one of its kind. If the kind runs alone, it waits instead. */
   follow<T>(name: TransferName, options: FollowOptions): FollowedTransfer<T> {
     const { isAlone, isOrder, givesWay }: TransferKind = transferKinds[name];
     if (!isAlone) return this.begin<T>(name, options);
@@ -77,7 +77,7 @@ export class Transfers {
     return this.keepAsLast(name, transfer, over);
   }
 
-  /** The phone can't cancel what it has not been told of. */
+  /** Cancels a transfer that still waits, as the phone doesn't know it yet and can't do this. */
   dropWaiting(name: TransferName): void {
     const last = this.last.get(name)?.transfer;
     if (last?.isWaiting) last.cancel();
@@ -115,14 +115,14 @@ export class Transfers {
       };
       const giveUp = (reason: unknown) => {
         if (!isOrder) return fail(reason);
-        // A slow phone may have begun it only behind the first stop.
+        // A slow phone may have begun only after the first stop, so it is stopped again.
         if (isRunning() && !transfer.isAccepted) stop();
         transfer.isGivenUp = true;
         reject(reason);
         startLimit(UNTOLD_MS, makeRoom);
         setTimeout(() => fail(reason), LATE_MS);
       };
-      /** What the phone goes on with would end in the place of the next one. */
+      /** Waits until the phone reports nothing more about the transfer. Its late end would otherwise end the next one. */
       const failOnceSilent = (reason: unknown) => {
         const remaining = (transfer.heardAt ?? 0) + CANCEL_MS - Date.now();
         if (remaining <= 0) return fail(reason);
@@ -145,7 +145,8 @@ export class Transfers {
           else if (endsWithStart) resolve(true);
         },
         (error) => {
-          // A slow phone would go on sending what is told as failed, and the machine begin it.
+          // No answer is no refusal: a slow phone might go on sending an order that was reported as failed, and the machine
+          // would begin. So it is stopped.
           if (!isOrder || error !== NO_ANSWER) fail(error);
           else if (transfer.heardAt === undefined) end(error);
         },
@@ -154,21 +155,21 @@ export class Transfers {
     return { result, over, cancel };
   }
 
-  /** An earlier page has begun it. The phone may still read the file, and send it later. */
+  /** Ends a transfer that an earlier page has started. The phone may still be reading the file, and send it later. */
   endLeft(name: TransferName, stop: () => unknown): void {
     const { result, cancel } = this.begin(name, { start: async () => true, stop, onProgress: stop });
     result.catch(() => undefined);
     cancel();
   }
 
-  /** The page goes: nobody could stop any more what a machine is being sent. */
+  /** Called when the page is closed: after that nobody could stop what is being sent to a machine. */
   stopOrders(): void {
     for (const [name, { isOrder }] of Object.entries<TransferKind>(transferKinds)) {
       if (isOrder) this.running.get(name)?.stop();
     }
   }
 
-  /** Takes the events of the file service; those that belong to no running transfer are ignored. */
+  /** Handles the events of the file service. Events that belong to no running transfer are ignored. */
   report(eventName: string, data: unknown): void {
     const kind: TransferKind | undefined = transferKinds[eventName as TransferName];
     const key = kind?.hasTaskId ? eventName + (data as { taskId: string }).taskId : eventName;
@@ -179,7 +180,8 @@ export class Transfers {
     const report = kind.read(data);
     const hasFailed = report.error !== undefined;
     if (transfer.isGivenUp && 'progress' in report && !hasFailed) return void transfer.stop();
-    // It may be the late end of the one before: then the phone would still begin this one.
+    // The failure may belong to the transfer before this one, and the phone would still begin this one. So it is given up,
+    // not just forgotten.
     if (hasFailed) transfer.giveUp(new Error(report.error));
     if ('result' in report) {
       this.running.delete(key);

@@ -8,13 +8,13 @@ interface LogEntry {
   level: LogLevel;
   scope: string;
   content: string;
-  /** Identical lines in a row are one entry. */
+  /** How often the same line came in a row. It is written once. */
   repeatCount: number;
 }
 
 interface LogFile {
   path: string;
-  /** Names the log of the page to the phone. */
+  /** The name by which the phone knows the page's log. */
   key: string;
   /** Bytes. */
   maxSize: number;
@@ -24,7 +24,7 @@ type PostLines = (file: LogFile, lines: string) => Promise<SaveAnswer>;
 
 const SAVE_INTERVAL_MS = 100_000;
 const MAX_QUEUE_LENGTH = 20;
-/** So many of the latest lines wait for a phone that doesn't take them: the page may stay open for days. */
+/** How many of the latest lines are kept if the phone doesn't accept them. The page may stay open for days. */
 const MAX_UNWRITTEN = 1000;
 const MAX_CONTENT = 512;
 const MAX_FILE_SIZE = 10 * 1024 * 1024;
@@ -40,13 +40,16 @@ function toLine({ time, level, scope, content, repeatCount }: LogEntry): string 
 
 /** Writes the page's log lines in batches to the phone, one file a day. */
 export class DiskLogger {
-  /** Where today's file lies on the phone; empty before the first write. */
+  /** The path of today's file on the phone; empty before the first write. */
   filePath = '';
   private readonly queue: LogEntry[] = [];
-  /** So many entries, from the oldest on, are in the write under way. */
+  /** How many entries, beginning with the oldest, are being written now. */
   private writing = 0;
   private savePromise: Promise<void> | undefined;
-  /** A full phone is asked again after the interval, not with every line. */
+  /**
+   * The phone has refused the last write, for example because it is full. The next attempt is made after the interval, not
+   * with every line.
+   */
   private isRefused = false;
 
   constructor(private readonly post: PostLines = postToPhone) {
@@ -70,7 +73,7 @@ export class DiskLogger {
     if (this.queue.length >= MAX_QUEUE_LENGTH && !this.isRefused) void this.save();
   }
 
-  /** Done when all that was queued has been written, or could not be. */
+  /** Resolves when all queued lines have been written, or could not be written. */
   async flush(): Promise<void> {
     await this.savePromise;
     await this.save();
@@ -104,7 +107,7 @@ export class DiskLogger {
       this.filePath = filePath || this.filePath;
       return true;
     } catch (error) {
-      // Past the loggers, whose lines would come back to this queue.
+      // Not logged with a logger, as its lines would end up in this queue.
       console.error('保存日志失败:', error);
       return false;
     }

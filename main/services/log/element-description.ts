@@ -1,7 +1,7 @@
-/** What the log tells of a tapped element. */
+/** What is logged about a tapped element. */
 export interface ElementDescription {
   tagName: string;
-  /** The data value of this name. */
+  /** The element's `data-log-message`, if it has one. */
   logMessage?: string;
   /** The last part of the element's place in the source code. */
   inspPath?: string;
@@ -10,7 +10,7 @@ export interface ElementDescription {
   innerText?: string;
   src?: string;
   svgName?: string;
-  /** "true" or "false", as it was before the tap. */
+  /** "true" or "false": the state before the tap. */
   switchStatusBefore?: string;
 }
 

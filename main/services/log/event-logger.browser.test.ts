@@ -21,7 +21,7 @@ function show(html: string): void {
 
 const find = <T extends Element = HTMLElement>(selector: string) => document.querySelector<T>(selector)!;
 
-/** The entry that the last tap or change left in the log. */
+/** The log entry of the last tap or change. */
 function lastEntry(): unknown {
   vi.advanceTimersByTime(300);
   return vi.mocked(console.info).mock.lastCall?.at(-1);
@@ -47,7 +47,7 @@ test.each([
   ],
 ])('tells what was tapped: %s', (html, entry) => {
   show(html);
-  // The innermost element, as under a finger.
+  // The innermost element, which a finger would hit.
   let target = document.body.firstElementChild!;
   while (target.firstElementChild) target = target.firstElementChild;
   target.addEventListener('click', () =>

@@ -8,7 +8,7 @@ const logLater = (name: string, value: unknown) => setTimeout(() => logger.info(
 /** Logs what the user taps and changes anywhere on the page. */
 export class EventLogger {
   private static instance: EventLogger | undefined;
-  /** Inputs that were seen to hide their text: an eye button may show it later. */
+  /** Inputs that have hidden their text at some time. An eye button may show it later, but it must not be logged. */
   private readonly secretInputs = new WeakSet<Element>();
 
   static getInstance(): EventLogger {
@@ -18,7 +18,7 @@ export class EventLogger {
 
   start(): void {
     this.stop();
-    // Before the page's own handlers, which may change or remove what was tapped.
+    // Runs before the page's own handlers, as these may change or remove the tapped element.
     window.addEventListener('click', this.onClick, true);
     window.addEventListener('change', this.onChange, true);
   }

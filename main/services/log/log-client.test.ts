@@ -6,7 +6,7 @@ import { LogClient } from './log-client';
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
-/** A phone that keeps what it is sent, or answers each write as `answer` says. */
+/** A phone that stores what it gets, or that answers each write as `answer` does. */
 function diskLog(answer = async (_lines: string) => ({ result: true, filePath: '' })) {
   const files: Record<string, string> = {};
   const writer = new DiskLogger(async ({ path }, lines) => {
@@ -115,7 +115,7 @@ test('takes the lines of all loggers between start and stop', async () => {
   log.emit('info', 'too early');
   log.start('device');
   createLogger('[Test]').error('went wrong', new Error('no link'), { uToken: 'secret' });
-  // Extensions are built with a copy of this module.
+  // Extensions are built with their own copy of this module.
   const copy = '../../../common/log?copy';
   const { createTaggedLogger }: typeof import('@/common/log') = await import(copy);
   createTaggedLogger('[Extension]').info('printed');

@@ -11,7 +11,7 @@ import { EventLogger } from './event-logger';
 const logger = createLogger('[LogClient]');
 
 const calls = {
-  /** Packs all logs into one file and answers its path; the empty text when that fails. */
+  /** Packs all logs into one file and returns its path, or the empty text if that fails. */
   compressLog: call<() => string>(30_000, {
     onFailure(error) {
       logger.error('compress log error ======>', error);
@@ -21,16 +21,16 @@ const calls = {
 };
 
 function loggable(value: unknown): unknown {
-  // Errors and bytes have no JSON form that would tell anything.
+  // As JSON, errors and bytes would contain nothing useful.
   if (value instanceof Error) return String(value);
   if (ArrayBuffer.isView(value)) return `<${value.byteLength} bytes>`;
-  // Whoever logs a reactive record must not come to depend on all that it holds.
+  // Logging a reactive record must not make the caller depend on all of its fields.
   return toRaw(value);
 }
 
 /**
- * The log that stays on the phone and goes along with a feedback report. Between `start` and `stop` it takes
- * the lines of all tagged loggers, and what the user taps and changes.
+ * The log that is stored on the phone and sent with a feedback report. Between `start` and `stop` it records the lines of
+ * all tagged loggers, and what the user taps and changes.
  */
 export class LogClient extends nativeClient('xlog', calls) {
   readonly diskLogger: DiskLogger;

@@ -24,7 +24,7 @@ const calls = {
   installApk: call<(apkPath: string) => unknown>(5000, named('apkPath')),
 };
 
-/** The Android system around the app, and the link of a machine on the USB port. */
+/** The Android system around the app, and the USB link to a machine. */
 export class AdClient extends nativeClient('ad', calls) {
   readonly systemInfo = reactive({
     batteryInfo: { isCharging: false, percentage: -1 },

@@ -18,10 +18,7 @@ type Options<F extends string, D extends string> = { [K in Exclude<FieldName<F>,
   [K in D]?: unknown;
 };
 
-/**
- * Takes one record and sends these fields of it, in this order. "~" marks a path that callers give from the
- * app data folder on.
- */
+/** Sends the given fields of a record, in this order. "~" marks a path that callers give relative to the app data folder. */
 function fields<F extends string, D extends string = never>(
   timeout: number,
   names: F[],
@@ -34,7 +31,7 @@ function fields<F extends string, D extends string = never>(
   return { method, timeout, params: (options) => names.map((name) => sent(options, name)) };
 }
 
-/** Callers of this operation expect no failure: it is logged, and nothing is the answer. */
+/** For callers that expect no error: it is logged, and the result is undefined. */
 function quiet<A extends unknown[], R>(
   text: string,
   row: NativeCall<(...args: A) => R>,
@@ -227,7 +224,7 @@ interface PrnOptions {
 }
 
 const printCalls = {
-  /** A long film is printed while it is made: given up in the middle, it would be wasted. */
+  /** A long film is printed while this is still running. If the call was given up, the film would be wasted. */
   generatePrnSync: call<(options: PrnOptions) => KitAnswer>(ONE_DAY, {
     params: ({ inputPath, prnConfigName, outputPath, inProcess }) => [
       inputPath,

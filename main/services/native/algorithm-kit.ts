@@ -8,20 +8,23 @@ import { type KitAnswer, kitCalls } from './algorithm-kit-calls';
 
 const logger = createLogger('[AlgorithmKit]');
 
-/** They write pictures of a job, by names that the next job's have, too. */
+/** These calls write pictures of a job, under the same names as those of the next job. */
 const drawings = /^(svgJsonToPng|sliceImage|cropCanvasElementsWithMask|bitmap_.*)$/;
-/** A kit that never answers must not keep the next job for good. */
+/** How long the next job waits at most, as a kit may never answer. */
 const LATE_MS = 90_000;
 
-/** The phone's kernels for images, marks, G-code and print files. */
+/** The phone's functions for images, marks, G-code and print files. */
 export class AlgorithmKitClient
   extends nativeClient('xwasm', kitCalls, { events: 'ignore' })
   implements AlgorithmKit
 {
-  /** What was given up, and is still being drawn. */
+  /** Settles when the kit has finished the drawings that the app has given up. */
   private late: Promise<unknown> = Promise.resolve();
 
-  /** A kit that takes too long is given up but draws on: the next job would be burnt with the pictures of this one. */
+  /**
+   * When a drawing takes too long, the app gives it up, but the kit goes on. It might overwrite the pictures of the next
+   * job, so that job's drawings wait.
+   */
   override readonly request = async <T = unknown>(
     method: string,
     params: unknown = {},
@@ -42,12 +45,12 @@ export class AlgorithmKitClient
     }
   };
 
-  /** Nothing has to be armed on the phone. */
+  /** On the phone nothing has to be activated. */
   async activeGcodeGenerate(): Promise<'success'> {
     return 'success';
   }
 
-  /** Widens or narrows cut paths, file by file, by what the beam takes away. */
+  /** Widens or narrows the cut paths in each file to make up for the width of the beam. */
   async kerf({
     kerfData,
     dstDir,
@@ -66,7 +69,7 @@ export class AlgorithmKitClient
     }
   }
 
-  /** The kit's functions by the names that extensions use; other names answer nothing. */
+  /** The kit's functions under the names that extensions use. Unknown names return undefined. */
   async zqmHandle(
     name: string,
     { paths, ...options }: { paths: KitPath[]; [name: string]: unknown },

@@ -29,5 +29,5 @@ const calls = {
   url2InterceptorUrl: call<(url: string) => string>(5000),
 };
 
-/** The app itself: its versions, its restart, the phone's browser. */
+/** The app itself: its version, its restart and the phone's browser. */
 export const AppClient = nativeClient('xapp', calls, { events: 'ignore' });

@@ -4,7 +4,7 @@ import { call, nativeClient } from '../native-client';
 
 const logger = createLogger('[Bluetooth]');
 
-/** -1: the user was not asked yet, 0: granted, anything else: refused. */
+/** -1: the user was not asked yet; 0: granted; other values: refused. */
 export type BluetoothPermission = number;
 
 const calls = {
@@ -44,8 +44,8 @@ export class BluetoothClient extends nativeClient('xbluetooth', calls) {
   }
 
   /**
-   * Settles with the first answer. How the upload goes on, also that it failed (a negative value), is heard
-   * through `onProgress`.
+   * Resolves with the first answer. After that, `onProgress` gets the progress, or a negative value if the upload has
+   * failed.
    */
   async uploadFirmware(
     a: unknown,

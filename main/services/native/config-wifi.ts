@@ -28,14 +28,14 @@ export class ConfigWifiClient extends nativeClient('xconfigWifi', calls) {
     return this.request('sendBlueToothData', [bytes], timeout);
   }
 
-  /** Lets the page try its part without a machine. */
+  /** Simulates data from a machine, to test the page without one. */
   mockReceiveData(data: unknown): void {
     this.didReceiveDataHandler?.(data);
   }
 
   override processEvent({ eventName, data }: BridgeEvent): void {
     if (eventName === 'didDiscoverDevice' && data) this.didDiscoverDeviceHandler?.(data);
-    // By its first bytes a machine shows how it speaks: none say nothing.
+    // The first bytes show which protocol the machine speaks, so empty data is ignored.
     if (eventName === 'didReceiveData' && (data as number[] | null)?.length)
       this.didReceiveDataHandler?.(data);
     if (eventName === 'connectStatusChange') this.connectStatusChangeHandler?.(data as boolean);

@@ -17,7 +17,7 @@ const MULTICAST_GROUPS = {
   25354: ['239.0.1.252'],
 };
 
-/** What machines send that have nothing to tell. */
+/** Answers that contain nothing. */
 const EMPTY_ANSWERS = ['', '\x0f', '\x0f\x12'];
 
 const logger = createLogger('[Discovery]');
@@ -27,7 +27,7 @@ const calls = {
   ip: call<() => string>(5000, { method: 'getLocalIp', params: () => ({}) }),
 };
 
-/** Asks the machines of the phone's network to report. Each answer is emitted once, as "receiver". */
+/** Asks the machines in the phone's network to report. Each answer is emitted as "receiver". */
 export class DiscoveryClient extends nativeClient('xnet', calls) {
   private readonly emitter = new EventEmitter();
 
@@ -77,7 +77,7 @@ export class DiscoveryClient extends nativeClient('xnet', calls) {
       logger.warn('dropped an answer that is not JSON', data, error);
       return;
     }
-    // Anybody in the network may answer.
+    // Any device in the network may answer, so the data is checked.
     if (isRecord(answer)) this.emit('receiver', answer);
   }
 }

@@ -2,7 +2,7 @@ import { call, nativeClient } from '../native-client';
 
 type Push = (value: unknown) => unknown;
 
-/** The native screens around the page: what they tell it at the start, and what they need to hear. */
+/** The native screens around the page: what they tell the page at its start, and what they have to be told. */
 export const KwsAppConfigClient = nativeClient(
   'kwsAppConfigService',
   {
@@ -11,7 +11,7 @@ export const KwsAppConfigClient = nativeClient(
     getLanguage: call<() => string>(5000),
     serviceDidSetup: call(5000),
     notifyUTokenExpired: call(5000),
-    /** Stands in for the web view's own receiver of logins where the page runs outside of the app. */
+    /** Replaces the web view's own receiver of logins when the page runs outside of the app. */
     updateToken: call<(message: string) => unknown>(5000),
   },
   { events: 'log' },

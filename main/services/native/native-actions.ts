@@ -7,7 +7,7 @@ const ONE_DAY = 24 * ONE_HOUR;
 
 type Values = (...values: unknown[]) => unknown;
 
-/** Sends the values as a list of `length`, in which the last ones have defaults. */
+/** Sends the values as a list of the given length. `defaults` belong to its last entries. */
 function padded(length: number, defaults: unknown[]) {
   return (...values: unknown[]) =>
     Array.from({ length }, (_, at) =>
@@ -38,7 +38,7 @@ function postAction(method: string, values: Record<string, unknown> = {}): void 
   globalThis.webkit?.messageHandlers?.openNativeAction?.postMessage({ method, ...values });
 }
 
-/** What the native app does for the page. Actions that answer nothing are posted, and only iOS takes them. */
+/** Actions of the native app for the page. Actions without an answer are only posted, and only on iOS. */
 export class NativeActionsClient extends nativeClient('xnative', calls) {
   private openWarnings = 0;
 
@@ -54,7 +54,7 @@ export class NativeActionsClient extends nativeClient('xnative', calls) {
     postAction('needBackgroundTask', { isNeed });
   }
 
-  /** Several devices may warn at once: it lasts until the last of their dialogs has closed. */
+  /** Several devices may warn at the same time. The warning lasts until the last of their dialogs is closed. */
   deviceWarning(isWarning: boolean): void {
     this.openWarnings = Math.max(0, this.openWarnings + (isWarning ? 1 : -1));
     postAction('deviceWarning', { isWarning: this.openWarnings > 0 });

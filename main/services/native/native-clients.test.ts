@@ -163,7 +163,7 @@ it.each<[string, (kit: AlgorithmKitClient, path: string) => Promise<unknown>]>([
   await vi.advanceTimersByTimeAsync(11_000);
   expect(drawn).toEqual(['/data/app/1', '/data/app/2']);
 
-  // One that never answers doesn't keep the others for good.
+  // A call that is never answered must not block the others for good.
   void draw('/data/app/3');
   await vi.advanceTimersByTimeAsync(30_000);
   void draw('/data/app/4');

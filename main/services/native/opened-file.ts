@@ -53,7 +53,7 @@ export class OpenedFileClient extends nativeClient('open_file', {}, { events: 'i
     try {
       this.shareFile = decodeURIComponent(encoded);
     } catch {
-      // A name with a bare "%" was never encoded.
+      // A name that contains a plain "%" was not encoded.
       this.shareFile = encoded;
     }
   }

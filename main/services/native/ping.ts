@@ -5,16 +5,16 @@ import { nativeClient } from '../native-client';
 
 const logger = createLogger('[Ping]');
 
-/** Tells whether an address of the network answers, once or for as long as somebody wants to know. */
+/** Tells whether an address in the network answers, once or continuously. */
 export class PingClient extends nativeClient('xping', {}) {
-  /** Who hears of a target's silence. */
+  /** Called when a target no longer answers. */
   readonly pingHeartCheckInfo = new Map<string, () => void>();
 
   pingOnceCheck(target: string, timeout?: number): Promise<boolean> {
     return this.request('pingOnceCheck', [target], timeout);
   }
 
-  /** Returns the function that ends the check. */
+  /** Returns a function that ends the check. */
   pingHeartCheck(
     target: string,
     onTimeout: () => void,

@@ -8,7 +8,7 @@ interface Tracker {
   nativeSensorsTrack?(eventName: string, data: unknown): void;
 }
 
-/** Usage events of the native screens, for whoever has set a tracker in the facade. */
+/** Usage events of the native screens, passed to the tracker that is set in `QoApi`, if any. */
 export class SensorsTrackClient extends nativeClient('vyxSensorsTrack', {}) {
   override processEvent(event: BridgeEvent): void {
     logger.log('原生埋点事件: ', JSON.stringify(event));

@@ -2,7 +2,7 @@ import { call, nativeClient } from '../native-client';
 
 type One = (value: unknown) => unknown;
 
-/** The phone's protected storage, for what must not lie open. */
+/** The phone's protected storage, for secrets. */
 export const SecureStorageClient = nativeClient(
   'xsecureStorage',
   {

@@ -3,7 +3,7 @@ import { call, nativeClient } from '../native-client';
 type Id = string | number;
 type Values = [...values: unknown[]];
 
-/** These stores keep their keys as text: the first `count` values are sent as such. */
+/** These stores use text as keys, so the first `count` values are sent as text. */
 const asText =
   (count: number) =>
   (...values: unknown[]) =>

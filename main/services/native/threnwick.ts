@@ -19,7 +19,7 @@ const calls = {
   cancelUpdatePackageData: call(undefined, { params: () => ({}) }),
 };
 
-/** The shop's own packages on the phone. One update runs at a time: a second one takes the first one's place. */
+/** The shop's own packages on the phone. Only one update can run: a second one replaces the first. */
 export class ThrenwickClient extends nativeClient('thren_wick', calls) {
   private update?: PackageUpdate;
 
@@ -35,7 +35,7 @@ export class ThrenwickClient extends nativeClient('thren_wick', calls) {
     onProgress?: OnProgress,
   ): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      // The events of a quick update may come before the answer to its start.
+      // Set before the request, as a quick update may send events before the answer to its start.
       this.update = { onProgress, resolve, reject };
       this.request('updatePackageData', [a, b, c, d]).then((accepted) => {
         if (!accepted) reject('download error');

@@ -4,7 +4,7 @@ type Question = () => boolean;
 
 const TEN_MINUTES = 600_000;
 
-/** These two take a text, not a list. */
+/** These two calls expect a text instead of a list. */
 const emptyText = () => '';
 
 export const WifiClient = nativeClient(
@@ -22,7 +22,7 @@ export const WifiClient = nativeClient(
   { events: 'ignore' },
 );
 
-/** The user decides: every question waits for as long as a dialog may stay open. */
+/** Each question waits as long as its dialog may stay open, as the user has to decide. */
 export const PermissionClient = nativeClient(
   'xpermission',
   {

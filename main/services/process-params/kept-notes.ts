@@ -4,7 +4,7 @@ import { storage } from './prefixed-storage';
 
 const DATABASE = 'kept_notes';
 const STORE = 'notes';
-/** How many notes were ever written, in the storage as in the database: whichever has more of them is newer. */
+/** Counts all notes ever written, both in the storage and in the database. The one with the higher count is newer. */
 const COUNT = 'noteCount';
 
 interface Note {
@@ -20,8 +20,9 @@ const store = new BrowserStore(STORE, () => {
 });
 
 /**
- * Belongs to the start. A web view writes its storage down seconds later, or minutes: when the phone kills the app, the
- * last notes of the extensions are lost, such as that of an alarm that is off. So they also lie in the browser's database.
+ * To be called at the start. A web view may write its storage to disk only minutes later. If the phone kills the app before
+ * that, the last notes of the extensions would be lost, such as the note that an alarm is off. So they are also kept in the
+ * browser's database.
  */
 export async function keepNotes(): Promise<void> {
   const shared = storage();
@@ -34,11 +35,11 @@ export async function keepNotes(): Promise<void> {
   let last = Math.max(known, ...kept.map(({ count }) => count));
   shared.onSet = (key, text) => {
     const count = ++last;
-    // Behind the note: one without the other must not pass for the newest.
+    // Written after the note: if only one of the two is stored, it must not count as the newest.
     local.setItem(countKey, String(count));
     store
       .request('readwrite', (notes) => notes.put({ key, text, count }))
-      // A full storage may have taken the count alone.
+      // If the storage was full, it may have stored only the count.
       .then(() => dropOlderOfRefused(local, key))
       .catch(() => undefined);
   };

@@ -1,6 +1,6 @@
 import type { UnitData } from '@/ext-framework/contract/app-context';
 
-/** From millimetres to the unit. */
+/** Factors from millimetres to the unit. */
 export const LengthUnit = { MM: 1, IN: 0.0393700787 } as const;
 
 const units = {
@@ -15,7 +15,7 @@ export function getCacheUnit(): UnitName {
   return (localStorage.getItem('SETTING_UNIT') || 'mm') as UnitName;
 }
 
-/** How lengths are shown and stepped in the unit; nothing for an unknown one. */
+/** How lengths are shown and stepped in a unit; undefined for an unknown one. */
 export function getUnitData(unit: UnitName): UnitData;
 export function getUnitData(unit: string): UnitData | undefined;
 export function getUnitData(unit: string): UnitData | undefined {

@@ -7,7 +7,7 @@ interface Options {
 
 const THIRTY_DAYS = 60 * 60 * 24 * 30;
 
-/** Key-value storage for any JSON value, under keys in upper case with a prefix; cookies go by the same keys. */
+/** Key-value storage for any JSON value. Keys are in upper case and have a prefix. Cookies use the same keys. */
 export class PrefixedStorage implements KeyValueStorage {
   readonly prefixKey: string;
   readonly storage: NonNullable<Options['storage']>;
@@ -29,7 +29,7 @@ export class PrefixedStorage implements KeyValueStorage {
     this.onSet?.(key, text);
   }
 
-  /** The fallback stands in for a missing value and for one that isn't JSON. */
+  /** Returns the fallback if the value is missing or not JSON. */
   get<T = unknown>(name: string, fallback: T = null as T): T {
     try {
       return JSON.parse(this.storage.getItem(this.getKey(name)) || '');
@@ -41,11 +41,11 @@ export class PrefixedStorage implements KeyValueStorage {
   remove(name: string): void {
     const key = this.getKey(name);
     this.storage.removeItem(key);
-    // Whoever keeps it elsewhere would bring it back.
+    // A listener that keeps a copy would otherwise restore the value.
     this.onSet?.(key, '');
   }
 
-  /** Clears the whole storage, with the keys of other prefixes. */
+  /** Clears the whole storage, including the keys with other prefixes. */
   clear(): void {
     this.storage.clear();
   }
@@ -79,7 +79,7 @@ function writeCookie(text: string): void {
 
 let shared: PrefixedStorage | undefined;
 
-/** The one storage that the extensions share. */
+/** The storage that all extensions share. */
 export function storage(): PrefixedStorage {
   shared ??= new PrefixedStorage();
   return shared;

@@ -5,12 +5,12 @@ import { storage } from './prefixed-storage';
 
 const logger = createLogger('[ProcessParamUtil]');
 
-/** One saved set; its fields are the callers'. */
+/** A saved set of parameters. Callers define its fields. */
 type ParamSet = Record<string, unknown>;
 
 type FileOperation = 'readProcessParam' | 'writeProcessParam' | 'read2JSON';
 
-/** Nothing where there is no phone. */
+/** Undefined if there is no phone. */
 function fileOperation<Name extends FileOperation>(name: Name) {
   const files = getFileService();
   return files && (files[name].bind(files) as (typeof files)[Name]);
@@ -22,7 +22,7 @@ function required<Name extends FileOperation>(name: Name) {
   return operation;
 }
 
-/** Logs how the task ended and passes it on. */
+/** Logs the outcome of the task and passes it on. */
 async function logged<T>(operation: string, task: Promise<T>): Promise<T> {
   try {
     const result = await task;
@@ -34,15 +34,15 @@ async function logged<T>(operation: string, task: Promise<T>): Promise<T> {
   }
 }
 
-/** The user's saved processing parameters: a file on the phone, or a copy in the page where there is none. */
+/** The user's saved processing parameters, in a file on the phone. Without a phone, a copy in the page is used. */
 export const ProcessParamUtil = {
-  /** For callers, which keep to it. */
+  /** Not enforced here, but by the callers. */
   MAX_PARAMS_NUM: 30,
   LOCAL_KEY: 'MY_PROCESSING_TYPE_DATA',
   SUPPORT_LINK: `${import.meta.env.VITE_CLOUD_URL}/project/custom-parameter`,
   FILE_NAME: 'process_param.json',
 
-  // The phone's files, for extensions that read and write sets themselves.
+  // The phone's file operations, for extensions that read and write parameter sets themselves.
   get readProcessParam() {
     return fileOperation('readProcessParam');
   },
@@ -77,12 +77,12 @@ export const ProcessParamUtil = {
     localStorage.setItem(this.LOCAL_KEY, JSON.stringify(list));
   },
 
-  /** An empty record for a missing file. */
+  /** An empty record if the file is missing. */
   async getFileProcessParam(): Promise<unknown> {
     return logged('getFileProcessParam', required('readProcessParam')(this.FILE_NAME));
   },
 
-  /** Never fails its caller. */
+  /** Never fails. Errors are only logged. */
   async setFileProcessParam(list: ParamSet[]): Promise<void> {
     const files = getFileService();
     if (!files) return;

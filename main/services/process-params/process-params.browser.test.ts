@@ -42,7 +42,7 @@ test('of a storage that was not written down ahead of the end the last notes com
 test('a note that the full storage has refused comes back, and not the one before it', async () => {
   await keepNotes();
   storage().set('printing', 'no');
-  // The page's own writes are never refused.
+  // Fills the storage, as the page's own writes never fail.
   for (let size = 2 ** 23; size >= 1; size /= 2) {
     try {
       localStorage[`filler${size}`] = 'x'.repeat(size);
@@ -63,7 +63,7 @@ test('a note that was removed stays away', async () => {
   await keepNotes();
   storage().set('owed', ['an alarm']);
   storage().remove('owed');
-  // The database has taken all before it.
+  // When this note is in the database, all earlier ones are, too.
   storage().set('later', 1);
   await vi.waitFor(async () => {
     localStorage.removeItem('LATER');

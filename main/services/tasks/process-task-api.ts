@@ -10,10 +10,10 @@ type Id = string | number;
 
 const isTask = (row: unknown): row is TaskRecord => isRecord(row);
 
-/** What the store holds beside tasks, such as the remains of a damaged one, must not keep them from being read. */
+/** The store may contain other things, such as the rest of a damaged task. They are skipped. */
 const onlyTasks = (answer: unknown) => (Array.isArray(answer) ? answer.filter(isTask) : []);
 
-/** The phone's store of processing tasks; where it is missing or fails, the fallback is answered. */
+/** The phone's store of processing tasks. If it is missing or fails, a fallback is returned. */
 export class ProcessTaskApi {
   constructor(private readonly getStore = (): TaskStore | undefined => globalThis.QoApi?.processTask) {}
 
@@ -25,7 +25,7 @@ export class ProcessTaskApi {
     return this.ask('getById', undefined, () => this.read(id));
   }
 
-  // For who keeps or changes what he reads: these fail while the store does.
+  // For callers that store or change what they have read. These throw if the store fails.
 
   async readAll(): Promise<TaskRecord[]> {
     return onlyTasks(await this.getStore()?.getAll());

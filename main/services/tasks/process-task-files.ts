@@ -6,8 +6,8 @@ import { fileHelper } from '../file-helper';
 const TASK_FOLDER = 'task/';
 
 /**
- * The names and paths of one task's files. The task with the empty id is the temporary one: its files lie in
- * the task folder itself.
+ * The names and paths of the files of one task. The task with an empty id is the temporary one, whose files are directly in
+ * the task folder.
  */
 export class ProcessTaskFiles implements TaskFiles {
   private name = '';
@@ -20,7 +20,7 @@ export class ProcessTaskFiles implements TaskFiles {
     return this.name;
   }
 
-  /** It names the task's folder, and machines have a say in it: none may lead elsewhere. */
+  /** The id is the name of the task's folder, and may come from a machine. It must not lead to another folder. */
   set id(id: string) {
     this.name = isSafePathPart(id) ? id : id.replace(/[^\w-]/g, '');
   }
@@ -134,7 +134,7 @@ export class ProcessTaskFiles implements TaskFiles {
     return this.gcodeRootPath + name;
   }
 
-  /** What the job, else its walk border, was made from; nothing when neither was prepared. */
+  /** The data from which the job was made, or else its frame; undefined if neither exists. */
   async getManifestData(): Promise<unknown> {
     const paths = [this.manifest, this.borderManifest];
     const found = await Promise.all(paths.map((path) => fileHelper.exists(path)));

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A manager over a store that holds the tasks in memory. */
+/** A manager with a store that keeps the tasks in memory. */
 function manage(...tasks: TaskRecord[]) {
   const stored = new Map(tasks.map((task) => [task.id, task]));
   const store = {

@@ -13,13 +13,13 @@ import { mergeTask, type TaskRecord } from './task-record';
 
 const logger = createLogger('[TaskManager]');
 
-/** The platform with which the names of task folders may begin. */
+/** The names of task folders may begin with one of these platforms. */
 const TaskPlatform = { PC: 'PC', PHONE: 'PHONE', PAD: 'PAD', MOBILE: 'mobile' } as const;
 
-/** The files of each device's task, and the records of all tasks. */
+/** Manages the files of each device's task, and the records of all tasks. */
 export class TaskManager implements ExtTaskManager {
   readonly platform = '';
-  /** By serial number; the film printers also keep their own tasks here, by task id. */
+  /** By serial number. The film printers also keep their own tasks here, by task id. */
   readonly tasks: Record<string, ProcessTaskFiles> = {};
   readonly throttledSaveTaskList = throttle(() => this.saveTaskList(), 2000);
   private taskList: TaskRecord[] | undefined;
@@ -53,15 +53,15 @@ export class TaskManager implements ExtTaskManager {
     return task;
   }
 
-  /** Finds the files of a running job again, after a new start of the page, by the id that the device reports. */
+  /** After a new start of the page, finds the files of a running job by the id that the device reports. */
   checkTaskExist({ id, deviceInfo }: { id: string; deviceInfo: DeviceInfo }): void {
     const { snCode = '', taskId } = deviceInfo;
-    // The id becomes the name of a folder.
+    // The id is used as the name of a folder.
     if (this.tasks[snCode] || !taskId || !isSafePathPart(taskId)) return;
     this.createTask(id, snCode).id = taskId;
   }
 
-  /** One after the other: two updates at a time would each save without the other's news. */
+  /** Updates run one after another. Two at the same time would overwrite each other's changes. */
   updateTask(task: TaskRecord): Promise<void> {
     return this.updates.pushAsync(async () => {
       try {
@@ -80,7 +80,7 @@ export class TaskManager implements ExtTaskManager {
       this.taskList ??= stored;
       return this.taskList;
     } catch (error) {
-      // The next one asks again.
+      // Not stored in `taskList`, so that the next call tries again.
       logger.error('the tasks could not be read', error);
       return this.taskList ?? [];
     }
@@ -106,7 +106,7 @@ export class TaskManager implements ExtTaskManager {
     logger.log('Task list removed successfully');
   }
 
-  /** The text of "head.txt" or "tail.txt"; an empty list without one. */
+  /** The text of "head.txt" or "tail.txt", or an empty list if the file is missing. */
   async readHeadAndTailCode(key: string, name: string): Promise<string | never[]> {
     try {
       return await fileHelper.read2Str(this.codePath(key, name));
@@ -138,7 +138,7 @@ export class TaskManager implements ExtTaskManager {
     fileHelper.removeSync(path).catch((error) => logger.error('removeTaskDir', path, error));
   }
 
-  /** Clears the folders that name their platform, and those with print data; the tasks of this app stay. */
+  /** Deletes the task folders whose names begin with a platform, and those with print data. This app's own tasks stay. */
   async removeTaskFileDir(): Promise<void> {
     try {
       const found = await Promise.all([this.getLocalTaskDirs(), this.getDirsWithPdFiles()]);
@@ -164,18 +164,18 @@ export class TaskManager implements ExtTaskManager {
   private async saveUpdate(task: TaskRecord): Promise<void> {
     if (task.currentStatus === 'DISCONNECT' && task.cannotReconnect) task.manualSet = true;
     const known = this.taskList?.find(({ id }) => id === task.id);
-    // The store may fail to tell: what it knows of the task must not be overwritten then.
+    // If the store can't be read, this fails for an unknown task, as what the store knows about it must not be overwritten.
     const read = this.api.read(task.id);
     const stored = (await (known ? read.catch(() => undefined) : read)) ?? known;
     if (!stored) await this.removeDuplicate(task);
     const record = stored ? mergeTask(stored, task) : task;
     await this.api.save(record);
-    // Without the others it would pass for the only one.
+    // Read before the new record is added, which would otherwise seem to be the only task.
     await this.readTaskList();
     this.cache(record);
   }
 
-  /** One side of an order has one task. */
+  /** Each side of an order has only one task, so an older one is deleted. */
   private async removeDuplicate({ id, orderId, sideId }: TaskRecord): Promise<void> {
     if (!orderId || !sideId) return;
     const others = await this.api.getByOrderId(orderId);
@@ -195,7 +195,7 @@ export class TaskManager implements ExtTaskManager {
   }
 }
 
-/** The names in a folder; none for what can't be listed. */
+/** The names in a folder; empty if it can't be listed. */
 async function listFolder(path: string): Promise<string[]> {
   const names = await fileHelper.readdirSync(path).catch(() => []);
   return Array.isArray(names) ? names : [];

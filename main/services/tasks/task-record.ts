@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 
-/** One processing task as the phone's store keeps it. */
+/** One processing task in the phone's store. */
 export interface TaskRecord {
   id: string;
   orderId?: string | number;
@@ -16,12 +16,12 @@ export interface TaskRecord {
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === '' || value === 0;
 
-/** The picture and the estimate of a task are made once: later reports don't know them better. */
+/** The picture and the estimated time of a task are set only once. Later reports are not more accurate. */
 function isFinal(field: string, stored: unknown): boolean {
   return field === 'imgUrl' ? Boolean(stored) : field === 'totalTime' && Number(stored) > 0;
 }
 
-/** The stored record with what the new one knows, record by record. */
+/** The stored record, updated with the fields of the new one. Nested records are merged as well. */
 export function mergeTask<T extends PlainRecord>(stored: T, next: PlainRecord): T {
   const merged: PlainRecord = { ...stored };
   for (const [field, value] of Object.entries(next)) {

@@ -1,9 +1,9 @@
 import { safeCall } from '@/common/safe-call';
 
-/** The analytics kit, where the app brings one: the page works the same without it. */
+/** The analytics kit, if the app provides one. The page works the same without it. */
 export interface AnalyticsKit {
   track(eventName: string, properties?: Record<string, unknown>): void;
-  /** Sets properties that go along with every later event of the page. */
+  /** Sets properties that are added to all later events of the page. */
   registerPage(properties: Record<string, unknown>): void;
   bind(key: string, value: string): void;
   unbind(key: string, value: string): void;
@@ -13,12 +13,12 @@ declare global {
   var sensors: AnalyticsKit | undefined;
 }
 
-/** The identity bindings that are in force. */
+/** The current identity bindings. */
 const analyticsBindings = new Map<string, string>();
 
 const kit = globalThis.sensors;
 if (kit) {
-  // Events are told ahead of alarms and stops, which a kit that fails must not keep back.
+  // Events are sent before alarms are shown and machines are stopped. An error in the kit must not prevent that.
   for (const name of ['track', 'registerPage', 'bind', 'unbind'] as const) {
     const operation = kit[name] as (...args: unknown[]) => void;
     kit[name] = (...args: unknown[]) => safeCall(() => operation.apply(kit, args));

@@ -1,4 +1,4 @@
-/** What is reported of a device: an extension's device record. */
+/** The data about a device that is reported, taken from an extension's device record. */
 export interface AnalyticsDevice {
   id?: string;
   snCode?: string;
@@ -53,7 +53,7 @@ export function registerAnalyticsDevice(device?: AnalyticsDevice): void {
   currentDevice = device;
 }
 
-/** Runs `call` with the page's events under `device`, then under the device before it again. */
+/** Runs `call` while the page's events are assigned to `device`. After that they belong to the previous device again. */
 export function withAnalyticsDevice(device: AnalyticsDevice | undefined, call: () => void): void {
   const previous = currentDevice;
   const isOther = device !== undefined && device.snCode !== previous?.snCode;

@@ -1,6 +1,6 @@
 import { nameSet } from '@/common/value-set';
 
-/** Event names; the value is what is sent. */
+/** The names of the events. The values are what is sent. */
 export const AnalyticsEvent = nameSet(
   'application',
   'buttonClick',

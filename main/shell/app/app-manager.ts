@@ -22,7 +22,9 @@ class AppUiState {
   showSwitchMenu = false;
   selectedMenuItemKey = '';
   shopBackgroundColor = 'var(--color-background-card)';
-  /** Lets code that mounts components outside the page tree give them the application's plugins. */
+  /**
+   * The application's context. Components that are mounted outside the page tree need it to use the application's plugins.
+   */
   appContext: AppContext | undefined = undefined;
 
   setAppContext(context: AppContext): void {

@@ -20,7 +20,7 @@ function adder(listeners: Map<string, Listener>) {
   };
 }
 
-/** One listener that fails must not silence the others: a connection may hang on the next one. */
+/** If one listener fails, the others are still called: a connection may depend on them. */
 function notify(listeners: Map<string, Listener>, value?: unknown): void {
   for (const [key, callback] of listeners) {
     try {
@@ -31,7 +31,7 @@ function notify(listeners: Map<string, Listener>, value?: unknown): void {
   }
 }
 
-/** What the native app tells of the web view's life, by listener key. */
+/** Listeners for events of the web view that the native app reports. Each has a key. */
 export const LifecycleListeners = {
   isActive: undefined as boolean | undefined,
   isFocused: undefined as boolean | undefined,
@@ -73,12 +73,12 @@ export const LifecycleListeners = {
   },
 };
 
-/** The hooks that the native app calls on `openApi`. */
+/** The functions of `openApi` that the native app calls. */
 export const lifecycleHooks = {
   onPause(a?: unknown, b?: unknown): void {
     logger.log('[openApi] onPause', a, b);
     LifecycleListeners.onPause();
-    // Without the focus the soft keyboard closes.
+    // This closes the soft keyboard.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   },
   onDidActive(a?: unknown, b?: unknown): void {

@@ -16,12 +16,12 @@ export function getOrderFolder(shopId: string | number, orderId: string | number
   return `threnwick-order/shop_${shopId}/order_${orderId}`;
 }
 
-/** The address under which the page can load a file of the phone, by its whole path. */
+/** The address at which the page can load a file on the phone, given its full path. */
 export function toFileUrl(path: string): string {
   return QoApi.fileHelper.isAndroid ? path : readFileUrl(path, phoneHost);
 }
 
-/** The address under which the page can load a file of the app data folder. */
+/** The address at which the page can load a file in the app data folder. */
 export function toLocalFileUrl(path: string): string {
   const parts = [QoApi.fileHelper.homePath, path].map((part) => (part ?? '').replace(/^\/+|\/+$/g, ''));
   return toFileUrl(parts.filter(Boolean).join('/'));

@@ -5,9 +5,8 @@ const logger = createLogger('[fetch]');
 const ABSOLUTE = ['https://', 'http://', 'data:image', 'blob:file:///', 'data:application'];
 
 /**
- * Sends relative requests to the native app's main path on Android, and makes a missing file a failure: a
- * page that answers "not found" must not pass for a language pack. Every failure is the text "error", but
- * for that of a request which its own caller has ended.
+ * On Android, sends relative requests to the native app's main path. Also makes a missing file an error, as a "not found"
+ * page must not pass for a language pack. All errors are the text "error", except if the caller has aborted the request.
  */
 export function patchFetchToAppMainPath(): void {
   const original = globalThis.fetch;

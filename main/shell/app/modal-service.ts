@@ -27,14 +27,14 @@ export interface TipModalOptions {
   overlayClass?: string;
   width?: string | number;
   gauss?: boolean;
-  /** Takes the dialog away again. */
+  /** Closes the dialog when it is aborted. */
   signal?: AbortSignal;
   onConfirm?: () => void;
-  /** Hears in which way the dialog was left, "cancel" or another. */
+  /** Gets the way in which the dialog was closed, such as "cancel". */
   onCancel?: (way: string) => void;
 }
 
-/** Dialogs that the native screens show; a caller of this host may ask for them, and nothing happens. */
+/** Dialogs that only the native screens show. Calls for them do nothing here. */
 const NATIVE_ONLY = [
   'showBetaTextNotice',
   'showCameraSecondCalibTip',
@@ -63,7 +63,7 @@ const NATIVE_ONLY = [
 
 type NativeOnly = Record<(typeof NATIVE_ONLY)[number], (...args: unknown[]) => void>;
 
-/** The application's toasts and dialogs: every text given to it is a message key. */
+/** The application's toasts and dialogs. All texts are message keys. */
 class HostModalService {
   didShowFirmwareDialog = false;
 
@@ -76,7 +76,7 @@ class HostModalService {
   }
 
   showToast({ message, msg, params, ...options }: ModalToastOptions) {
-    // Callers pass on what they were given, also nothing.
+    // Callers may pass on options that are undefined, which must not replace the defaults.
     const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
     return showToast({
       icon: 'info',
@@ -133,7 +133,7 @@ class HostModalService {
     );
   }
 
-  /** A popup of the update module; where that is missing the phone updates the app in its own way. */
+  /** Shows the popup of the update module. Without that module the phone updates the app in its own way. */
   updateT7kAppVersion(): void {
     const updates = StoreServiceLocator.getService('appUpdateService') as
       | AppStores['appUpdateService']

@@ -1,4 +1,4 @@
-/** A click function that runs `action` at the `count`-th click within one time window of the first. */
+/** Returns a click handler that runs `action` at the `count`-th click, if all clicks come within one time window. */
 export function createMultiClickTrigger(count: number, timeWindow: number, action: () => void): () => void {
   let clicks = 0;
   let newest: ReturnType<typeof setTimeout> | undefined;

@@ -4,7 +4,7 @@ import { appManager } from './app-manager';
 
 const logger = createLogger('[MultiWebView]');
 
-/** Calls the native page shell: on Android it answers, on iOS the call is posted and nothing comes back. */
+/** Calls the native app around the page. Only Android returns a result. */
 function callShell(method: string, ...args: unknown[]): unknown {
   const android = globalThis.LinkNative as unknown as
     | Record<string, (...args: unknown[]) => unknown>
@@ -45,12 +45,12 @@ export const multiWebViewMethod = {
 const waiting = new Map<string, (result: unknown) => void>();
 let lastCallId = 1;
 
-/** Calls an interface of the main window's web view; it waits for as long as the main window takes. */
+/** Calls an interface of the main window's web view. There is no time limit. */
 export function callMainWindowAsync(name: string, method: string, params: unknown = {}): Promise<unknown> {
   const callId = String(++lastCallId);
   return new Promise((resolve) => {
     waiting.set(callId, resolve);
-    // The main window expects the parameters as a text within the JSON text.
+    // The main window expects the parameters as JSON text inside the JSON text.
     multiWebViewMethod.callMainInterfaceMethod(name, method, callId, JSON.stringify(params));
   });
 }
@@ -63,7 +63,7 @@ export function receiveAsyncResult(callId: string, result: unknown): void {
 
 type Interface = Record<string, (params: unknown) => unknown>;
 
-/** What other web views may call in this one. */
+/** The interfaces of this web view that other web views may call. */
 export const mainInterfaceManager = {
   interfaces: new Map<string, Interface>(),
 

@@ -4,7 +4,7 @@ import { QoApi } from '@/main/services/facade';
 const isAndroid = () => gLinkGlobal.gLinkIsAndroid;
 const isIphone = () => !gLinkGlobal.isBrowser() && !isAndroid();
 
-/** iOS asks the user for the network, the other systems always grant it. */
+/** Only iOS asks the user for network permissions. Other systems always grant them. */
 const onIphone = async (ask: () => Promise<unknown>) => (isIphone() ? ask() : true);
 
 export const PlatformUtil = {

@@ -1,4 +1,4 @@
-/** Puts the shell's singletons where the native side and the extensions look for them. */
+/** Puts the shell's singletons where the native side and the extensions expect them. */
 import { envConfig } from '../environment/environment';
 import { localization } from '../localization/localization';
 import { lifecycleHooks } from './lifecycle-listeners';
@@ -14,7 +14,7 @@ Object.assign(globalThis, {
   mainInterfaceManager,
   onresize: applyRootFontSize,
   _localization: localization,
-  /** Read by the extensions: this is the app's build, with the custom products of the pad's. */
+  /** Read by the extensions: this is the app's build, with the pad's custom products. */
   __APP_BUILD__: true,
   __PAD_CUSTOM_BUILD__: true,
   QO: {},

@@ -3,7 +3,7 @@ import type { ModalService } from './modal-service';
 export const AppType = { App: 'app', Pad: 'pad' } as const;
 export type AppType = (typeof AppType)[keyof typeof AppType];
 
-/** The kind of application that runs, and its toasts and dialogs. */
+/** The kind of application that is running, and its toasts and dialogs. */
 class VyxApp {
   modal: ModalService | undefined;
   appData: unknown;
@@ -45,7 +45,7 @@ class VyxApp {
     this.is32Inch = flag;
   }
 
-  /** The other front ends load their data here. */
+  /** Nothing to do here. Other front ends load their data in this method. */
   onPageLoad(): void {}
 }
 

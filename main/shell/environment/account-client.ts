@@ -6,7 +6,7 @@ export interface CookieConfig {
   domain: string;
 }
 
-/** What the account service has to know of this client. */
+/** The data about this client that the account service needs. */
 export class AccountClient {
   readonly domainSpace = 'ORVEL';
   readonly platform = 'VYX';
@@ -16,7 +16,7 @@ export class AccountClient {
   env: 'PROD' | 'TEST' | 'DEV' = 'PROD';
   cookieConfig: CookieConfig | undefined;
 
-  /** The last two labels of the page's host; an address or a single name stays whole. */
+  /** The last two parts of the page's host name. An IP address or a single name is returned unchanged. */
   getRootDomain(): string {
     const { hostname } = location;
     return /^[\d.]+$|:/.test(hostname) ? hostname : hostname.split('.').slice(-2).join('.');

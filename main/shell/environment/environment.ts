@@ -13,7 +13,7 @@ export function getEnv(): string {
   return localStorage.getItem(ENV_KEY) || 'production';
 }
 
-/** Takes effect at the next read of an address: nothing is reloaded. */
+/** The new environment is used as soon as an address is read again. Nothing is reloaded. */
 export function setEnv(name: string): void {
   if (!name || name === 'production') localStorage.removeItem(ENV_KEY);
   else localStorage.setItem(ENV_KEY, name);
@@ -27,7 +27,7 @@ function currentConfig(): EnvironmentConfig {
   return environmentConfigs[getEnv()] ?? environmentConfigs.production;
 }
 
-/** The record of whatever environment is chosen at the moment of reading. */
+/** Always returns the values of the environment that is chosen at the time of reading. */
 export const envConfig = new Proxy({} as EnvironmentConfig, {
   get: (_, key) => Reflect.get(currentConfig(), key),
   has: (_, key) => Reflect.has(currentConfig(), key),
@@ -67,7 +67,7 @@ export function getDomain(): EnvironmentDomain {
     domain: `.${accountClient.getRootDomain()}`,
   };
   accountClient.env = chosen?.env ?? 'PROD';
-  // Production keeps the area that was chosen before: an account does not move with the environment.
+  // In production the area stays as it was chosen before, as an account doesn't move with the environment.
   if (chosen) accountClient.area = chosen.area;
   return {
     domain: chosen?.domain ?? domainSets.prod,

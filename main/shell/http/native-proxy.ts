@@ -5,7 +5,7 @@ const DEFAULT_TIMEOUT = 3000;
 
 const isProxied = localStorage.getItem('useNativeProxy') === 'Reveal';
 
-/** Sends a request through the phone's local server, which may reach hosts that the page may not. */
+/** Sends a request through the phone's local server, which can reach hosts that the page can't. */
 export function nativeProxyInterceptor(request: HttpRequest): HttpRequest {
   const address = fullAddress(request);
   if (!isProxied || address.includes(`localhost:${getLocalServerPort()}`)) return request;

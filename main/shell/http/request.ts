@@ -4,7 +4,7 @@ import { nativeProxyInterceptor } from './native-proxy';
 
 const PLAIN_TIMEOUT = 5000;
 
-/** The shared client of calls that belong to no service. */
+/** The shared client for calls that belong to no service. */
 export const defaultHttpClient = new HttpClient().intercept(nativeProxyInterceptor);
 
 const plainHttpClient = new HttpClient({ timeout: PLAIN_TIMEOUT }).intercept(nativeProxyInterceptor);
@@ -22,8 +22,8 @@ export interface RequestExtra extends Omit<HttpRequest, 'method'> {
 const DEVICE_INFORMATION = '/device/machineInfo';
 
 /**
- * Calls an address and unwraps the servers' `{code, data}` envelope: `code` 0 answers the data, any other one
- * fails with the whole body. With `returnError` a transport failure is answered instead of thrown.
+ * Calls an address and unwraps the servers' `{code, data}` envelope. For `code` 0 it returns the data, otherwise it throws
+ * the whole body. With `returnError`, network errors are returned instead of thrown.
  */
 export async function request<T = unknown>(
   config: RequestConfig,
@@ -56,7 +56,7 @@ export async function request<T = unknown>(
     return (transformResult ? transformResult(result) : result) as T;
   } catch (error) {
     if (error === refusal) throw error;
-    // Extensions know these errors without a name of their own.
+    // Extensions expect these errors without their own `name`.
     if (error instanceof Error) delete (error as { name?: string }).name;
     if (!returnError) throw error;
     return error as T;

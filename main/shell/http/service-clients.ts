@@ -35,7 +35,7 @@ export const serverErrorMessages: Record<number, string> = {
   10003: 'Please check and fill in required filed！',
 };
 
-/** The service clients' requests in flight, so that an expired login can end them all. */
+/** The running requests of all service clients, so that they can be aborted when the login expires. */
 export const PendingRequestRegistry = {
   controllers: new Set<AbortController>(),
 
@@ -64,14 +64,14 @@ export function cancelAllRequests(): void {
 type ReplyBody = any;
 
 export interface ServiceRequest extends HttpRequest {
-  /** The login of a user who has signed out: his last orders go in his name. */
+  /** The login of a user who has signed out. The last orders to his machines are still sent with it. */
   lastToken?: string;
 }
 
 export type ServiceClient = (request: ServiceRequest) => Promise<ReplyBody>;
 
 function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
-  // Some networks answer in the service's place, with the page of their own sign-in.
+  // Some networks answer every request with their own sign-in page.
   if (body && typeof body === 'string') throw new Error('the answer is not that of the service');
   const code = body?.code;
   const isPresentLogin = request.headers?.utoken === userManager.token;
@@ -79,13 +79,13 @@ function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
     if (isPresentLogin) userManager.updateUToken(userManager.token);
   } else if (code === LOGIN_EXPIRED) {
     logger.error('login:登录过期===>', request.baseURL, request.url);
-    // An older login may end: the page has a newer one.
+    // If an older login has expired, there is nothing to do: by now there is a newer one.
     if (isPresentLogin) handleExpiredLogin();
   } else if (code === UNAUTHORIZED) {
     throw { message: 'User unauthorized' };
   } else if (code in serverErrorMessages) {
     const message = serverErrorMessages[code]!;
-    // Some questions are asked again and again, and by several at once.
+    // No toast for requests that are repeated often, and from several places at once.
     if (code !== SILENT_ERROR) vyxApp.modal?.showToast({ icon: 'error', message, uniqueId: message });
     logger.error('request error========>', request.url, code);
     throw new Error(message);
@@ -98,7 +98,7 @@ function createServiceClient(baseURL: string): ServiceClient {
   return async ({ lastToken, ...request }) => {
     const mockToken = localStorage.getItem('mock_utoken');
     const token = mockToken || lastToken || (await ModuleBridge.requireUToken());
-    // The refusal would pass for the end of a login.
+    // Without a token the service would refuse the request, which would look like an expired login.
     if (!token) throw new Error(NOT_SIGNED_IN);
     const controller = request.signal ? undefined : PendingRequestRegistry.createController();
     const headers = { ...request.headers, utoken: token };
@@ -115,7 +115,7 @@ function createServiceClient(baseURL: string): ServiceClient {
 
 const clients = new Map<RequestSever, { baseURL: string; client: ServiceClient }>();
 
-/** The client of a service kind, made anew when the environment has moved its address. */
+/** The client of a service. It is created anew if the environment has changed the service's address. */
 export function getRequest(kind: RequestSever): ServiceClient {
   const baseURL = envConfig[BASE_ADDRESS[kind]];
   const known = clients.get(kind);

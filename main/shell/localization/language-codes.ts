@@ -2,7 +2,7 @@ import { ownEntry } from '@/common/records';
 
 export const DEFAULT_LANGUAGE = 'en';
 
-/** Codes of web views that one of our packs serves. */
+/** Language codes of web views, and the pack that is used for each. */
 const LANGUAGE_ALIASES: Record<string, string> = {
   'zh-TW': 'zh',
   'zh-HK': 'zh',
@@ -12,7 +12,7 @@ const LANGUAGE_ALIASES: Record<string, string> = {
   'uk-UA': 'uk',
 };
 
-/** The full codes by which the component kit knows its own packs. */
+/** The full language codes that the component kit uses for its packs. */
 export const fullLanguageCodes: Record<string, string> = {
   zh: 'zh-CN',
   en: 'en-US',
@@ -38,7 +38,7 @@ export function mapToFullLanguageCode(lang: string): string {
   return ownEntry(fullLanguageCodes, lang) ?? lang;
 }
 
-/** The pack's code for a language that the user or the web view asks for. */
+/** The code of the pack for the language that the user or the web view wants. */
 export function resolveLanguage(asked: string, supported: readonly string[]): string {
   const alias = ownEntry(LANGUAGE_ALIASES, asked);
   if (alias) return alias;

@@ -9,7 +9,7 @@ import { PackUpdater } from './pack-updater';
 const PACKS = `/App/${LANGUAGE_FOLDER}`;
 const NEXT = '/App/kTranslator-temp/2.0.0';
 
-/** The phone's files by their paths; it has no room for more. */
+/** The phone's files by their paths. There is no room for more. */
 let files: Record<string, string>;
 
 const isBelow = (folder: string) => (path: string) => path.startsWith(`${folder}/`);
@@ -114,7 +114,7 @@ test('of an update that breaks off the rest is fetched again', async () => {
   expect(JSON.parse(files[`${PACKS}/manifest.json`]!).version).toBe('2.0.0');
   expect(files).toMatchObject({ [`${PACKS}/fr/language.json`]: '{"bye":"Salut"}' });
   expect(await textOf('bye')).toBe('Good-bye');
-  // The new pack was made for another version of the app.
+  // The new pack was made for another version of the app and lacks this text, so the old one stays.
   expect(await textOf('menu.open')).toBe('Open');
 });
 

@@ -9,7 +9,7 @@ import { DEFAULT_LANGUAGE } from './language-codes';
 const logger = createLogger('[i18n]');
 
 export const LANGUAGE_FOLDER = 'main/lang/kTranslator';
-/** All English texts as the native screens read them. */
+/** The file from which the native screens read all English texts. */
 export const ENGLISH_COPY = 'language/language_en.json';
 
 export interface SupportedLanguage {
@@ -22,7 +22,10 @@ export interface LocalManifest {
   supportLangs: Record<string, { name?: string } | null>;
 }
 
-/** No page opens without its texts, and somebody may want to stop a machine: a lost answer must not take its whole limit. */
+/**
+ * No page opens without its texts, and the user may need it to stop a machine. So a lost answer must not take up the whole
+ * time limit.
+ */
 const PATIENCE_MS = 3000;
 
 async function readJson<T>(path: string): Promise<T> {
@@ -31,15 +34,15 @@ async function readJson<T>(path: string): Promise<T> {
   const first = read();
   return withTimeout(first, PATIENCE_MS).catch((error) => {
     const readAgain = async () => {
-      // The app may have ended while it replaced the file.
+      // If the app was closed while it replaced the file, this restores it.
       if (!(await hasWhole(fileHelper, fileHelper.getPath(path)))) throw error;
       return read();
     };
-    // A slow phone may still answer the first question.
+    // A slow phone may still answer the first request.
     const answer = Promise.any([first, readAgain()]).catch(() => first);
-    // Many languages lack a file, as the phone has said then.
+    // The phone has answered that the file is missing, which is normal for many languages.
     if (!(error instanceof TimeoutError)) return answer;
-    // The phone's file server may answer where its file service is silent.
+    // If the phone's file service doesn't answer, its file server may.
     const fetched = fileHelper.read2Str(fileHelper.getPath(path)).then((text) => JSON.parse(text) as T);
     return Promise.race([answer, fetched.catch(() => answer)]);
   });
@@ -62,7 +65,7 @@ export async function loadSupportedLanguages(): Promise<SupportedLanguage[]> {
 async function readMessages(path: string): Promise<MessageTree> {
   const messages = await readJson<unknown>(path);
   if (!isRecord(messages)) throw new Error('there are no texts in the file');
-  // An empty entry would take the place of good ones.
+  // An empty entry would replace good texts.
   return Object.fromEntries(Object.entries(messages).filter(([, value]) => value !== null)) as MessageTree;
 }
 
@@ -75,12 +78,15 @@ async function readPackFile(lang: string, file: string): Promise<MessageTree | u
   }
 }
 
-/** The texts that all other languages fall back to must not be missing: without them the pages show their keys. */
+/**
+ * English texts are the fallback for all languages. Without them the pages would show the keys, so the native screens' copy
+ * is used.
+ */
 async function readEnglishCopy(): Promise<MessageTree> {
   return readMessages(ENGLISH_COPY).catch(() => ({}));
 }
 
-/** A language's texts; a top-level key of the customisable file replaces the whole of the standard one. */
+/** The texts of a language. A top-level key in the customisable file replaces the whole entry of the standard file. */
 export async function loadLanguagePack(lang: string): Promise<MessageTree> {
   logger.log(`[i18n] Loading language ${lang} from server in production mode`);
   const [standard, customized] = await Promise.all([

@@ -57,7 +57,7 @@ test.each([2, 3])('the native screens keep their texts when %i web views write a
     files.set(target, String(text));
     return { result: true, filePath: target };
   });
-  // By then another one has given its name to what both have written.
+  // Meanwhile another web view has renamed the file that both have written.
   const removing = vi.spyOn(fileHelper, 'removeSync').mockResolvedValue(true);
   for (let other = 1; other < views; other++) removing.mockImplementationOnce(async () => files.clear());
   vi.spyOn(fileHelper, 'exists').mockImplementation(async (file) => files.has(file));

@@ -34,7 +34,7 @@ export interface LocalizationOptions {
 
 function createInstance(locale: string, messages: Packs) {
   const textsOf = (lang: string) => i18n.global.getLocaleMessage(lang);
-  // A link leads to English where the language lacks its text, and may lead back from there.
+  // A text may link to another one. If the language lacks that, the English one is used, and may link back.
   const find = (link: string): unknown =>
     resolveMessage(textsOf(i18n.global.locale.value), link) ??
     resolveMessage(textsOf(DEFAULT_LANGUAGE), link);
@@ -56,13 +56,13 @@ function createInstance(locale: string, messages: Packs) {
 
 type I18nInstance = ReturnType<typeof createInstance>;
 
-/** The user's language and all texts: the host's packs, those of extensions and those from outside. */
+/** The user's language and all texts: those of the host, of the extensions, and those supplied from outside. */
 class Localization {
   i18n: I18nInstance | undefined;
   supportLangs: SupportedLanguage[] = [];
   readonly nativeLanguagePath = 'language/language.json';
   readonly defaultNativeLanguagePath = ENGLISH_COPY;
-  // Pages of others find these here.
+  // Pages of other modules use these functions from here.
   readonly mapToFullLanguageCode = mapToFullLanguageCode;
   readonly removeEmptyStringValues = removeEmptyStringValues;
   readonly versionToNumber = versionToNumber;
@@ -72,7 +72,7 @@ class Localization {
   private options: LocalizationOptions = {};
   private readonly extMessages: Packs = {};
   private otherLocalMessages: Packs = {};
-  /** The language whose texts are on their way. */
+  /** The language whose texts are still being loaded. */
   private chosen = '';
   private changes = 0;
 
@@ -92,7 +92,7 @@ class Localization {
     return ['zh', 'zh-CN'].includes(this.local);
   }
 
-  /** The text of a message key in the current language, or the key where nobody has a text. */
+  /** The text of a message key in the current language, or the key itself if there is none. */
   text(key: string, params: Record<string, unknown> = {}): string {
     const global = this.i18n?.global as unknown as { t(key: string, params: object): string } | undefined;
     return global?.t(key, params) || key;
@@ -119,7 +119,7 @@ class Localization {
     return mergeMessages(await loadLanguagePack(lang), this.options.extraLangs?.[lang]);
   }
 
-  /** Switches the language; one without files falls back to English text by text. The last choice wins. */
+  /** Changes the language. Missing texts are shown in English. If this is called several times, the last call wins. */
   async updateLocal(lang: string): Promise<string> {
     this.chosen = lang;
     const change = ++this.changes;
@@ -135,7 +135,7 @@ class Localization {
     return lang;
   }
 
-  /** Takes the texts that a loaded extension brings; those of the others stay, whatever language comes next. */
+  /** Adds the texts of a loaded extension. They stay available when the language changes. */
   updateExtLocalFile(packs: Packs): void {
     for (const [lang, pack] of Object.entries(packs)) {
       this.concatMessages(lang, pack);
@@ -143,7 +143,7 @@ class Localization {
     }
   }
 
-  /** Replaces the texts that were supplied from outside; those of `lang` serve English as well. */
+  /** Replaces the texts that were supplied from outside. Those of `lang` are also used for English. */
   async updateOtherLocalFile(packs: Packs | undefined, lang?: string): Promise<void> {
     if (!packs || Object.keys(packs).length === 0) return;
     for (const [known, pack] of Object.entries(this.otherLocalMessages)) this.cleanMessages(known, pack);
@@ -190,10 +190,10 @@ class Localization {
     const write = (part: string) => fileHelper.writeDataToNative(part, text);
     for (let triesLeft = 2; ; triesLeft--) {
       try {
-        // A full phone would leave the native screens half of their texts.
+        // Written to a new file first: if the phone's storage is full, the native screens would lose half of their texts.
         return await replaceWhole(fileHelper, file, write);
       } catch (error) {
-        // The app's three web views may write at once, and each take away what another has just written.
+        // The app's three web views may write at the same time, and delete each other's new files.
         if (!triesLeft || (await fileHelper.exists(file))) throw error;
       }
     }
@@ -217,7 +217,7 @@ class Localization {
     return this.packs.getCurrentLangVersion();
   }
 
-  /** What the last check has found. */
+  /** The newest version that the last check has found. */
   get latestVersionInfo(): PackVersion | undefined {
     return this.packs.latestVersionInfo;
   }
@@ -230,12 +230,12 @@ class Localization {
     return this.packs.checkShouldUpdate(isUS);
   }
 
-  /** Ends a running download of packs. */
+  /** Cancels a running download of packs. */
   cancel(): void {
     this.packs.cancel();
   }
 
-  /** Installs newer packs when there are any, and shows them at once. */
+  /** Installs newer packs if there are any, and uses their texts at once. */
   async update(onProgress?: (progress: number) => void): Promise<boolean> {
     if (!(await this.packs.update(onProgress))) return false;
     const supported = await loadSupportedLanguages();
@@ -246,7 +246,7 @@ class Localization {
     return true;
   }
 
-  /** The native screens need English texts before any page of ours has run with a new build. */
+  /** With a new build of the app, the native screens need the English texts before they open any page. */
   private async writeDefaultPackForNewBuild(english: MessageTree): Promise<void> {
     try {
       const build = String(await QoApi.app.getAppBuildVersion());

@@ -1,9 +1,9 @@
 import { createI18n } from 'vue-i18n';
 
-/** The signs by which a message is more than its text. */
+/** The characters that have a special meaning in a message. */
 const SIGNS = /[{}@|]/g;
 
-/** Takes every key for a text, and fails for one that it can't read. */
+/** Uses every key as its own text, and throws if the text can't be parsed. */
 const trial = createI18n({
   legacy: false,
   missingWarn: false,
@@ -12,12 +12,12 @@ const trial = createI18n({
 });
 const readable = new Map<string, string>();
 
-/** As in "@:key", "@.upper:key" and "@:{'key'}". */
+/** Links, such as "@:key", "@.upper:key" and "@:{'key'}". */
 const LINKS = /@(?:\.\w+)?:(?:\{'([^']+)'\}|([^\s{}()@|]+))/g;
 
 const plain = (text: string) => text.replace(SIGNS, "{'$&'}");
 
-/** Whether the texts that a text links to lead round in a circle. */
+/** Whether a text links to itself, directly or through other texts. */
 function isEndless(text: string, find: (key: string) => unknown, path: readonly string[] = []): boolean {
   return [...text.matchAll(LINKS)].some(([, quoted, key = quoted!]) => {
     const linked = path.includes(key) || find(key);
@@ -26,8 +26,8 @@ function isEndless(text: string, find: (key: string) => unknown, path: readonly 
 }
 
 /**
- * Packs come from outside, and one text that can't be read would empty the page: it is shown as it stands. `find` tells
- * the texts of other keys.
+ * Packs come from outside, and a single text that can't be parsed would leave the page empty. Such a text is shown
+ * unchanged. `find` returns the texts of other keys.
  */
 export function toReadableMessage(text: string, find: (key: string) => unknown = () => undefined): string {
   if (text.search(SIGNS) < 0) return text;

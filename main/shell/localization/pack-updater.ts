@@ -10,7 +10,7 @@ import { LANGUAGE_FOLDER, readLocalManifest } from './language-packs';
 
 const logger = createLogger('[i18n]');
 
-/** One announced set of packs; "0.0.0" is the entry for all versions of the app. */
+/** One published set of packs. The version "0.0.0" is for all versions of the app. */
 export interface PackVersion {
   version: string;
   fileUrl: string;
@@ -22,22 +22,28 @@ const ANY_APP_VERSION = '0.0.0';
 const MANIFEST = 'manifest.json';
 const TEXTS = 'language.json';
 
-/** All digits are one number, by which the packs are published: "v1.2.10" counts as 1210, and so more than "1.3.0". */
+/**
+ * All digits are read as one number, as the packs are published that way: "v1.2.10" counts as 1210, and so is newer than
+ * "1.3.0".
+ */
 export const versionToNumber = (version = ''): number =>
   Number.parseInt(version.toLowerCase().replace('v', '').replaceAll('.', ''), 10) || 0;
 
 export const isNewer = (current: string, candidate: string): boolean =>
   versionToNumber(candidate) > versionToNumber(current);
 
-/** Where an archive is unpacked. */
+/** The folder into which an archive is unpacked. */
 const folderOf = (archive: string) => archive.replace(/\.zip$/, '');
 
-/** One set of packs serves several versions of the app: for a text that it lacks, this one would show the key. */
+/**
+ * Adds the installed texts that a new pack lacks. One pack is published for several versions of the app, and this one would
+ * show the keys of missing texts.
+ */
 async function addMissingTexts(pack: string, installed: string): Promise<void> {
   const { fileHelper } = QoApi;
   const texts = await fileHelper.read2JSON<MessageTree>(pack);
   const known = await fileHelper.read2JSON<MessageTree | null>(installed).catch(() => null);
-  // An old "menu.open" would win over the new one that stands within "menu".
+  // An old key "menu.open" would hide the new text that is nested within "menu".
   const isMissing = ([key, value]: [string, unknown]) =>
     typeof value !== 'string' || resolveMessage(texts, key) === null;
   const missing = Object.fromEntries(Object.entries(known ?? {}).filter(isMissing));
@@ -45,8 +51,8 @@ async function addMissingTexts(pack: string, installed: string): Promise<void> {
 }
 
 /**
- * Moves what was unpacked to its place, file by file: on a full phone a copy could leave half a text. The manifest comes
- * last, so that an installation which breaks off is begun anew.
+ * Moves the unpacked files to their place one by one, as copying could leave half a file if the phone's storage is full. The
+ * manifest comes last, so that an interrupted installation is repeated.
  */
 async function moveIn(source: string, target: string): Promise<void> {
   const { fileHelper } = QoApi;
@@ -116,14 +122,14 @@ export class PackUpdater {
   }
 
   /**
-   * Answers whether new packs were installed; the caller reloads its texts. Two at once would take away each other's
-   * files.
+   * Resolves with whether new packs were installed. The caller then has to reload its texts. Only one update runs at a time,
+   * as two would delete each other's files.
    */
   readonly update = singleFlight((onProgress?: (progress: number) => void) => this.install(onProgress));
 
   private async install(onProgress?: (progress: number) => void): Promise<boolean> {
     const latest = this.latestVersionInfo ?? (await this.checkShouldUpdate(this.isUS));
-    // The version names files.
+    // The version is used as a file name.
     if (!latest?.version || !isSafePathPart(latest.version)) return false;
     const archive = toAppPath(`kTranslator-temp/${latest.version}.zip`);
     try {
@@ -139,7 +145,7 @@ export class PackUpdater {
         this.latestVersionInfo = undefined;
         this.downloadCancelable = undefined;
       }
-      // A damaged one must not take the place of the good texts.
+      // A damaged archive must not replace the good texts.
       const { fileMd5 } = latest;
       if (fileMd5 && fileMd5.toLowerCase() !== (await QoApi.fileHelper.calculateMd5(archive)).toLowerCase()) {
         throw new Error('the archive arrived damaged');
@@ -151,7 +157,7 @@ export class PackUpdater {
       return false;
     } finally {
       void QoApi.fileHelper.delete(archive).catch(() => undefined);
-      // The next update unpacks into the same folder.
+      // Awaited, because the next update unpacks into the same folder.
       await QoApi.fileHelper.delete(folderOf(archive)).catch(() => undefined);
     }
   }

@@ -9,7 +9,7 @@ const OFFLINE = 1000;
 const UNREACHABLE = 1002;
 const UNREACHABLE_ERRORS = ['ERR_NETWORK', 'ECONNABORTED', 'ETIMEDOUT'];
 
-/** Calls the account service and answers the `data` of its reply; any other code fails with the body. */
+/** Calls the account service and returns the `data` of its reply. For codes other than success it throws the body. */
 export async function accountServiceRequest<T>(config: HttpRequest): Promise<T> {
   if (!navigator.onLine) throw { code: OFFLINE, message: 'Network connection failed' };
   const headers: Record<string, string> = {
@@ -59,7 +59,7 @@ export const fetchLoginNonce = (account: string) => post<{ nonce: string }>('/us
 
 export async function signInWithPassword(credentials: Credentials): Promise<SignInResult> {
   const result = await post<SignInResult | null>('/user/login', credentials);
-  // Without a token of its own the page would take that of the native app: somebody else may be signed in there.
+  // Without this token the page would use that of the native app, where another user may be signed in.
   if (!result?.utoken) throw new Error('the account service has given no login');
   return result;
 }

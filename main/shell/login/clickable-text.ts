@@ -3,7 +3,7 @@ export type TextPart =
   | { kind: 'separator' }
   | { kind: 'clickable'; text: string; index: number };
 
-/** Splits a text such as "I agree to [terms] | [policy]" into its plain and clickable parts. */
+/** Splits a text such as "I agree to [terms] | [policy]" into plain and clickable parts. */
 export function parseClickableText(text: string): TextPart[] {
   const parts: TextPart[] = [];
   let clickable = 0;

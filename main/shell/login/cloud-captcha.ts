@@ -13,11 +13,11 @@ interface NvcLoader {
 
 declare global {
   var nvc: Nvc | undefined;
-  /** The provider's loader, there once its script has run. */
+  /** The provider's loader, which exists after its script has run. */
   var AWSC: NvcLoader | undefined;
 }
 
-/** Loads the provider's script in the background; without it only signing in with a captcha fails. */
+/** Loads the provider's script in the background. Without it, only signing in with a captcha fails. */
 export function loadNvcScript(): void {
   const script = document.createElement('script');
   script.id = 'alicloudNCPC';

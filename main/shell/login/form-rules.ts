@@ -16,7 +16,7 @@ function isBroken(value: string, { required, min = 0, max = Number.POSITIVE_INFI
   return required ? value === '' : value.length < min || value.length > max;
 }
 
-/** Every broken rule, field by field. */
+/** All broken rules, with their fields. */
 export function validateForm(values: Record<string, unknown>, rules: FormRules): FieldFailure[] {
   return Object.entries(rules).flatMap(([field, fieldRules]) =>
     fieldRules

@@ -11,7 +11,7 @@ export interface CaptchaFrame {
   remove(): void;
 }
 
-/** Asks the account host's captcha page, in a hidden frame, for a token. */
+/** Gets a token from the account host's captcha page in a hidden frame. */
 export function openCaptchaFrame(): CaptchaFrame {
   document.getElementById(FRAME_ID)?.remove();
   const frame = document.createElement('iframe');
@@ -23,7 +23,7 @@ export function openCaptchaFrame(): CaptchaFrame {
     const timer = setTimeout(() => reject({ code: 1002 }), TIMEOUT);
     listening.signal.addEventListener('abort', () => clearTimeout(timer));
     const listen = ({ data, source }: MessageEvent) => {
-      // Any window may post to this one: only the frame's own word counts.
+      // Other windows can also send messages to this one. Only those of the frame count.
       if (source !== frame.contentWindow) return;
       if (data?.type === 'recaptcha-token') {
         logger.log('收到 reCAPTCHA token:');

@@ -1,4 +1,4 @@
-/** What the sign-in form can say is wrong: message keys. */
+/** The error messages of the sign-in form, as message keys. */
 export const LoginErrorKey = {
   IGNORE: 'error_code.ignore',
   INFORMATION_OUT: 'error_code.information_out',
@@ -27,7 +27,7 @@ export const LoginErrorKey = {
   CAPTCHA_FREQUENCY: 'error_code.captcha_frequency',
 } as const;
 
-/** By the code of a failure. */
+/** By error code. */
 export const loginErrorKeys: Readonly<Record<number, string>> = {
   1: LoginErrorKey.IGNORE,
   1000: LoginErrorKey.NETWORK,
@@ -65,7 +65,7 @@ const CAPTCHA_CODES = [10107, 10108];
 
 export type LoginFailure = { captcha: true } | { captcha: false; key: string };
 
-/** Whether a failed attempt asks for a captcha, or else which message it shows. */
+/** Whether a failed attempt requires a captcha. If not, the message to show. */
 export function readLoginFailure(failure: unknown): LoginFailure {
   const code = (failure as { code?: number } | undefined)?.code;
   if (code !== undefined && CAPTCHA_CODES.includes(code)) return { captcha: true };

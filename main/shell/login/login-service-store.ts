@@ -4,10 +4,10 @@ import { getEnv } from '../environment/environment';
 import { userManager } from '../session/user-manager';
 import { getServerOptions } from './server-options';
 
-/** A store's getter would keep its value, while other web views sign in and out. */
+/** Not a computed value, as that would be cached while other web views sign in and out. */
 const utoken = customRef<string>(() => ({ get: () => userManager.token, set() {} }));
 
-/** The signed-in user for everybody who reaches stores by their id. */
+/** The signed-in user, for code that finds stores by their id. */
 export const useLoginService = defineStore('loginService', () => ({
   utoken,
   requestUserInfo: () => userManager.requestUserInfo(),

@@ -3,8 +3,8 @@ import { getEnv } from '../environment/environment';
 export interface ServerOption {
   env: string;
   /**
-   * Like the description also a message key. The Chinese server has no translations: its users find it in any
-   * language.
+   * Like the description, also a message key. The Chinese server's name has no translations, so that its users recognise it
+   * in any language.
    */
   name: string;
   iconName: string;
@@ -24,7 +24,7 @@ const SERVERS: ServerOption[] = [
   { env: 'dev', name: '开发环境', iconName: 'server', description: '公司内网才能访问' },
 ];
 
-/** The environments a user may choose; the internal ones only show to somebody who is in one already. */
+/** The environments that a user can choose. Internal ones are only offered if one of them is already in use. */
 export function getServerOptions(): ServerOption[] {
   return getEnv().startsWith('production') ? SERVERS.slice(0, 2) : SERVERS;
 }

@@ -14,7 +14,7 @@ export interface OnlineOrder {
   items: { productSides: OrderPicture[] }[];
 }
 
-/** The canvas module, as far as machines use it. */
+/** The functions of the canvas module that machines use. */
 export interface EditorStore {
   readonly canvasManager?: unknown;
   readonly canvasId?: string;
@@ -30,8 +30,8 @@ export interface EditorStore {
 }
 
 /**
- * What the application's modules offer each other through their stores. In place of a module that this host lacks
- * stands one whose members are all operations that do nothing, so each may answer nothing.
+ * The functions that the application's modules offer each other through their stores. If this host lacks a module, a
+ * stand-in is used, whose members are all functions that do nothing. So every call may return undefined.
  */
 export interface AppStores {
   deviceService: { closeConnect(): unknown };
@@ -56,7 +56,7 @@ export interface AppStores {
   appUpdateService: { showFirwareAppUpdateModal(): unknown };
   debugService: { showLocalDebugPopup(onClose: (didChangeEnvironment: boolean) => void): unknown };
 
-  // Nobody uses these from outside yet.
+  // No other module uses these yet.
   parameterTestingService: object;
   editorFontService: object;
   previewEditorService: object;

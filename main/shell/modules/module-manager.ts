@@ -4,21 +4,21 @@ import { createLogger } from '@/main/bridge/logger';
 
 const logger = createLogger('[ModuleManager]');
 
-/** A part of the application that brings its own routes and takes part in the start-up. */
+/** A part of the application that adds its own routes and takes part in the start. */
 export interface AppModule {
   name: string;
   routes: RouteRecordRaw[];
-  /** Runs before the application exists. */
+  /** Runs before the application is created. */
   appInit?(): Promise<void>;
-  /** Runs once application and stores exist, before the router is installed. */
+  /** Runs when the application and the stores exist, before the router is installed. */
   appInstall?(app: App): void | Promise<void>;
   /** Runs when the root component is set up. */
   appCreated?(app?: App): void;
-  /** Runs once the first page shows: what that page does without is loaded here. */
+  /** Runs after the first page is shown. Everything that this page doesn't need is loaded here. */
   appShown?(): Promise<void>;
 }
 
-/** Keeps the application's modules and drives their start-up; one that fails never stops the others. */
+/** Starts the application's modules. If one fails, the others still start. */
 export class ModuleManager {
   private static instance: ModuleManager | undefined;
 

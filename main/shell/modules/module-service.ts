@@ -23,10 +23,10 @@ const STORE_IDS: Readonly<Record<keyof AppStores, string>> = {
   configService: 'configService',
 };
 
-/** Every member of it reads as an operation that does nothing. */
+/** All of its members are functions that do nothing. */
 const emptyService: object = new Proxy({}, { get: () => () => undefined, has: () => true, set: () => true });
 
-/** Finds stores by id without importing the modules that own them. */
+/** Finds stores by their id, so that the modules that own them need not be imported. */
 export const StoreServiceLocator = {
   getService(id: string): object | undefined {
     const pinia = getActivePinia() as unknown as { _s: Map<string, object> } | undefined;
@@ -43,7 +43,7 @@ export const StoreServiceLocator = {
   },
 };
 
-/** The application's stores by well-known names; one that this host lacks answers as the empty service. */
+/** The application's stores by name. If this host lacks a store, the empty service is returned. */
 export const ModuleService = Object.fromEntries(
   Object.entries(STORE_IDS).map(([name, id]) => [name, () => StoreServiceLocator.getServiceRequired(id)]),
 ) as { [Name in keyof AppStores]: () => AppStores[Name] };

@@ -35,7 +35,7 @@ function recordActions(router: Router): void {
   router.forward = record('forward', router.forward);
 }
 
-/** Gives every navigation a page key in its query, or finds the one that its mode asks for. */
+/** Adds a page key to the query of every navigation, or uses the key of an existing page if the mode asks for that. */
 function guardNavigation(router: Router, keyName: string): void {
   const stack = PageStack.getInstance();
   router.beforeEach((to, from) => {
@@ -57,7 +57,7 @@ function guardNavigation(router: Router, keyName: string): void {
   });
 }
 
-/** Wraps the page of the router view and keeps the stack in step with what is shown. */
+/** Wraps the page in the router view, and keeps the stack in line with what is shown. */
 function createPageStackView(name: string, keyName: string) {
   return defineComponent({
     name,

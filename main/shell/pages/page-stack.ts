@@ -10,7 +10,7 @@ export const PAGE_STACK = {
 
 export type NavigationAction = 'push' | 'go' | 'replace' | 'back' | 'forward';
 
-/** What the last navigation was; the next render of the stack view consumes `pageMode`. */
+/** The last navigation. `pageMode` is used once, by the next render of the stack view. */
 export const NavigationRecord: { action: NavigationAction; pageMode: string } = {
   action: PAGE_STACK.pushName,
   pageMode: '',
@@ -51,7 +51,7 @@ export class PageStack {
     this.stack.push({ key, path });
   }
 
-  /** Every entry above `index` leaves, the lowest first. */
+  /** Removes all entries above `index`, the lowest first. */
   popPage(index: number): void {
     while (this.stack.length > index + 1) {
       const { key } = this.stack[index + 1]!;

@@ -40,7 +40,7 @@ let app: App;
 let router: Router;
 const paths = () => PageStack.getInstance().stack.map((entry) => entry.path);
 
-/** Of a step back the router tells only here that it has ended. */
+/** For a step back, the router reports the end only here. */
 async function settle(navigation: unknown) {
   await new Promise<void>((resolve) => {
     const stop = router.afterEach((_to, _from, failure) => {
@@ -128,7 +128,7 @@ it('opens a new page at its top, and one returned to where it was left', async (
   scrollTo(0, 700);
   await settle(router.push('/b'));
   await expect.poll(() => scrollY).toBe(0);
-  // The content of the page returned to may come later than the page.
+  // The content of the previous page may appear later than the page itself.
   tall.style.height = '0';
   await settle(router.back());
   tall.style.height = '5000px';

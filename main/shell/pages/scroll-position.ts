@@ -1,9 +1,9 @@
 import type { RouterScrollBehavior } from 'vue-router';
 
-/** How long the content of a page may take to come back. */
+/** How long to wait until the content of a page is there again. */
 const PATIENCE = 2000;
 
-/** A new page opens at its top, one that the user returns to where it was left. */
+/** New pages open at the top. When the user goes back to a page, it is scrolled to where he left it. */
 export const scrollBehavior: RouterScrollBehavior = async (_to, _from, left) => {
   if (!left) return { left: 0, top: 0 };
   const { href } = location;
@@ -22,7 +22,7 @@ function untilPageReaches(top: number): Promise<void> {
       clearTimeout(timer);
       resolve();
     }
-    // It reports at once, too.
+    // The observer also reports the current size at once.
     observer.observe(document.body);
   });
 }

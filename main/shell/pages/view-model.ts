@@ -17,9 +17,9 @@ type EventClass<E> = new (...args: any[]) => E;
 type EventHandler = (event: never) => unknown;
 
 /**
- * Base of every view model: an observable state record, a record of one-shot effects, and event handlers
- * found by the event's class. A subclass gives `createState` and `setEventHandler`; both and `initWatch`
- * run during construction, before the subclass's own fields are set.
+ * The base class of all view models: an observable state, one-shot effects, and event handlers that are found by the event's
+ * class. A subclass defines `createState` and `setEventHandler`. Both, and `initWatch`, run in the constructor, before the
+ * subclass's own fields are set.
  */
 export abstract class BaseViewModel<State extends object, Effects extends object = Record<string, unknown>> {
   protected readonly _uiState: State;
@@ -81,7 +81,7 @@ type ViewModel = BaseViewModel<object, object>;
 // biome-ignore lint/suspicious/noExplicitAny: state and effects are the subclass's own
 export type ViewModelClass<T extends BaseViewModel<any, any>> = new () => T;
 
-/** One view model for each page and class, for as long as the page is on the stack. */
+/** Keeps one view model for each page and class, as long as the page is on the stack. */
 export class ViewModelRegistry {
   private static instance: ViewModelRegistry | undefined;
 
@@ -131,7 +131,7 @@ export class ViewModelRegistry {
   }
 }
 
-/** Bundlers shorten class names, so classes that share one are told apart by their text. */
+/** Bundlers shorten class names, so several classes may have the same one. Their source code tells them apart. */
 function classIdentity(viewModel: ViewModelClass<ViewModel>): string {
   const definition = String(viewModel);
   const middle = Math.floor(definition.length / 2);
@@ -143,18 +143,18 @@ function currentPageKey(): string {
   return new URLSearchParams(query).get(PAGE_STACK.keyName) ?? '';
 }
 
-/** The view model of the class for the current page; without `cache` a new one that the caller releases. */
+/** The view model of this class for the current page. Without `cache` it is a new one, which the caller has to release. */
 export function useViewModel<T extends ViewModel>(viewModel: ViewModelClass<T>, cache = true): T {
   const key = `${currentPageKey()}-${classIdentity(viewModel)}`;
   return ViewModelRegistry.getInstance().getViewModel(key, viewModel, cache);
 }
 
-/** Observes an effect of a view model: no call for the value that is there already. */
+/** Observes an effect of a view model. The callback is not called for the current value. */
 export function observeEffect<T>(source: WatchSource<T>, callback: (value: T) => void): void {
   watch(source, (value) => callback(value));
 }
 
-/** Observes a state field of a view model, beginning with its current value. */
+/** Observes a field of a view model's state. The callback is also called for the current value. */
 export function observeState<T>(source: WatchSource<T>, callback: (value: T) => void): void {
   watch(source, (value) => callback(value), { immediate: true });
 }

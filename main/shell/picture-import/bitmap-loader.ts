@@ -6,7 +6,7 @@ import { readFileContent } from '@/main/services/file/page-files';
 
 const logger = createLogger('[BitmapLoader]');
 
-/** Dots an inch of a picture that does not tell its own: they say how large it becomes. */
+/** In dots per inch, for pictures without their own density. The physical size depends on it. */
 const DEFAULT_DENSITY = 72;
 const MM_PER_INCH = 25.4;
 
@@ -19,7 +19,7 @@ export interface LoadedBitmap {
 
 type BitmapSource = string | Blob;
 
-/** What the native side tells of an optimised picture. */
+/** The native side's answer for an optimised picture. */
 interface OptimizedPicture {
   tmpPath: string;
   meta?: { width?: number; height?: number; density?: number } | null;
@@ -40,7 +40,7 @@ async function loadOptimized(path: string) {
   const { naturalWidth, naturalHeight } = source;
   const { width = 0, height = 0, density } = meta ?? {};
   const sides = [width || naturalWidth, height || naturalHeight] as const;
-  // The file may tell them as the camera was held.
+  // The native side may return the sides as the camera was held, and not as the picture is shown.
   const isTurned = (sides[0] - sides[1]) * (naturalWidth - naturalHeight) < 0;
   return { source, density, width: sides[isTurned ? 1 : 0], height: sides[isTurned ? 0 : 1] };
 }
@@ -50,7 +50,7 @@ async function loadPlain(from: BitmapSource) {
   return { source, width: source.naturalWidth, height: source.naturalHeight, density: undefined };
 }
 
-/** Loads a picture with its physical size; nothing when it can't be read. */
+/** Loads a picture with its physical size. Undefined if it can't be read. */
 export async function loadBitmapFile(
   source: BitmapSource,
   shouldOptimize = true,
@@ -72,7 +72,7 @@ export async function loadBitmapFile(
 const optimized = { name: 'bitmap', loader: loadBitmapFile, shouldOptimize: true };
 const plain = { ...optimized, shouldOptimize: false };
 
-/** By file extension; its keys are the pictures that can be imported. */
+/** By file extension. Only these pictures can be imported. */
 export const imageImportTable: Record<string, typeof optimized | undefined> = {
   png: optimized,
   jpg: optimized,

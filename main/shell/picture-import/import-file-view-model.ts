@@ -28,7 +28,7 @@ export class ImportFileEvent {
   constructor(readonly type: ImportKind) {}
 }
 
-/** Whether a chosen file is of the kind that was asked for. */
+/** Whether a chosen file is of the wanted kind. */
 export function isImportable(kind: ImportKind, path: string): boolean {
   const extension = path.split('.').pop()!.toLowerCase();
   const isProject = path.endsWith('.vyx');
@@ -42,7 +42,7 @@ export function selectFileByType(type: ImportKind): Promise<string | undefined> 
   return openFileDialog([], type) as Promise<string | undefined>;
 }
 
-/** Asks for a photo, picture or project through the phone's pickers and hands its path on. */
+/** Lets the user choose a photo, picture or project in the phone's pickers, and passes its path on. */
 export class ImportFileViewModel extends BaseViewModel<
   { showLoading: boolean },
   { importSuccess: { filePath: string } }
@@ -83,7 +83,7 @@ export class ImportFileViewModel extends BaseViewModel<
       logger.log('no camera', error);
       return false;
     });
-    // What the native side says where the user has refused.
+    // The native side returns the text "undefined" if the user has refused.
     return answer !== 'undefined' && Boolean(answer);
   }
 

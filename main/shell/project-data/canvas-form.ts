@@ -15,11 +15,11 @@ const logger = createLogger('[project-data]');
 
 export interface ModeChoice {
   value: ProcessMode;
-  /** What the mode offers. */
+  /** The processing types that the mode offers. */
   processingTypeList: ProcessingTypeEntry[];
 }
 
-/** The workpiece stays on the table; everything else starts from the new mode's values. */
+/** The workpiece stays the same. All other values are reset to the defaults of the new mode. */
 export function setDeviceMode(
   records: ProjectRecords,
   { value: mode, processingTypeList }: ModeChoice,
@@ -48,7 +48,7 @@ function convert(value: unknown, factor: number): number | null {
   return typeof value === 'number' ? oneDecimal(value * factor) : null;
 }
 
-/** After these the displays may run under another speed limit. */
+/** Changing one of these may change the speed limit. */
 const SPEED_KEYS = ['mode', 'rotaryAttachmentType', 'diameter', 'perimeter'];
 
 /** Applies one value of the device form to the current canvas. */
@@ -68,7 +68,7 @@ export function setDeviceFormValues(
   if (notify) records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }
 
-/** Moves a display whose type the current device does not offer in the mode to one that it does. */
+/** If the current device doesn't offer the display's processing type in this mode, changes it to one that is offered. */
 export function fitProcessingType(
   { ext }: ProjectRecords,
   mode: ProcessMode,
@@ -76,7 +76,7 @@ export function fitProcessingType(
 ): DisplayConfig['config'] | undefined {
   const imageType = imageTypeOf(display.type);
   const offered = ext.getProcessingTypes({ mode, imageType });
-  // A machine without the mode, or for prints, has none that could take its place.
+  // If the machine lacks the mode, or only prints, there is no type to change to.
   if (!offered[0] || offered.some(({ value }) => value === display.processingType)) return undefined;
   const type = defaultProcessingType(ext, mode, imageType, display.isFill);
   moveToType(display, type);

@@ -37,7 +37,7 @@ const ARRAY = [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }];
 const layOut = () => driver.canvas.batchComponent({ props: {}, operations: ARRAY });
 const copy = () => driver.canvas.importCopyPasteData(driver.canvas.exportSelectedJSON({ texture: true }));
 
-/** Displays that are copied, or made of others, begin with the values of those. */
+/** Copied displays, and displays made from others, start with the values of their originals. */
 const follow = ({ canvas }: CanvasDriver, sourceCanvasId = canvas.id) =>
   canvas.on('NEW_DISPLAYS_ADDED', (added) => {
     const displayJSONs = added as unknown as DisplayJSON[];
@@ -62,7 +62,7 @@ function choose(part: 'plate' | 'name', key?: string, value?: unknown, target = 
   canvas.onEsc();
 }
 
-/** How plate and name are processed, of each component. */
+/** How the plate and the name of each component are processed. */
 async function made(): Promise<[type: unknown, isFill: boolean][]> {
   const parts = (await driver.canvas.getCanvasData({
     imageData: false,

@@ -3,7 +3,7 @@ import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { photosOf, processingOf } from '@/gcode/job/component-parts';
 import type { CanvasRecord, DisplayJSON } from './project-types';
 
-// Parts of components may have records of their own. All others go by that of their component.
+// The parts of a component may have their own records. All other parts use that of their component.
 
 type Displays = CanvasRecord['displays'];
 
@@ -12,20 +12,20 @@ export const isPhoto = ({ type }: Pick<DisplayJSON, 'type'>) => type === 'BITMAP
 const partsOf = ({ flattenDisplayJSON: parts = [] }: Omit<DisplayJSON, 'id'>) => parts;
 
 /**
- * Also a component with a filled part, which would be burnt as a mere line otherwise. Its lines stay lines when it is
- * engraved as an area.
+ * Also true for a component with a filled part, which would otherwise be burnt as a mere line. Its lines stay lines when it
+ * is engraved as an area.
  */
 export const isFilled = (display: Omit<DisplayJSON, 'id'>): boolean =>
   display.isFill || partsOf(display).some((part) => part.isFill && !isPhoto(part));
 
-/** What the record is kept for that holds for all that the part's process makes. */
+/** The key of the record that all elements made by the part's process share. */
 const processKeyOf = (part: DisplayJSON, processId = part.processId): string | undefined =>
   processId && isPhoto(part) ? photosOf(processId) : processId;
 
-/** The parts of a component by what their records may be kept for: they themselves, or the processes that make them. */
+/** The parts of a component, by each key under which they may have a record: their own id, or the process that made them. */
 export const partKeysOf = (display: DisplayJSON): [string, DisplayJSON][] => {
   const parts = partsOf(display);
-  // Shapes come last, and win: the photos of their process have a record of their own.
+  // Shapes come last, so they replace photos of the same process, which have their own record.
   return [...parts.filter(isPhoto), ...parts.filter((part) => !isPhoto(part))].flatMap((part) =>
     [part.id, part.processId, processKeyOf(part)].flatMap((key) =>
       key ? [[key, part] as [string, DisplayJSON]] : [],
@@ -36,20 +36,26 @@ export const partKeysOf = (display: DisplayJSON): [string, DisplayJSON][] => {
 export const withParts = (displays: readonly DisplayJSON[]): Map<string, DisplayJSON> =>
   new Map(displays.flatMap((display) => [[display.id, display], ...partKeysOf(display)]));
 
-/** The displays, and what has a record of its own in them: who sets a component means all of it. */
+/**
+ * The ids of the displays, and of their parts that have their own records. A change of a component is meant for all of
+ * these.
+ */
 export const idsWithOwnParts = (displays: readonly DisplayJSON[], known: Displays): string[] => {
   const ids = displays.map(({ id }) => id);
   return [...new Set([...ids, ...[...withParts(displays).keys()].filter((key) => known[key])])];
 };
 
-/** The displays, and the photos in components among them. Without a record of their own these would be left out of jobs. */
+/**
+ * The displays, and the photos that are parts of components. Each photo needs its own record, or it would be left out of
+ * jobs.
+ */
 export const withPhotos = (displays: readonly DisplayJSON[]): DisplayJSON[] =>
   displays.flatMap((display) => {
     const photos = partsOf(display).filter(isPhoto);
     return [display, ...photos.map((photo) => ({ ...photo, id: processKeyOf(photo) || photo.id }))];
   });
 
-/** Photos stay what they are. */
+/** Deletes the records of a component's parts, except for photos. */
 export function dropParts(displays: Displays, component: DisplayJSON): void {
   for (const [key, part] of partKeysOf(component)) if (!isPhoto(part)) delete displays[key];
 }
@@ -57,9 +63,10 @@ export function dropParts(displays: Displays, component: DisplayJSON): void {
 const itemsOf = ({ template = [] }: DisplayJSON): DisplayJSON[] =>
   template.flatMap((item) => [item, ...itemsOf(item)]);
 
-/** The parts of a copied component whose originals have records of their own. They name the processes of those. */
+/** The parts of a copied component whose originals have their own records, with the process ids of these originals. */
 export const copiedParts = (component: DisplayJSON, source: Displays): DisplayJSON[] => {
-  // Operations make parts anew, and only the template still names the process. It may make photos, too.
+  // Some operations create the parts anew, and only the template still contains the process id. The process may also make
+  // photos.
   const items = itemsOf(component);
   const photos = items.map((item) => ({ ...item, type: 'BITMAP' }));
   return [...partsOf(component), ...items, ...photos].flatMap((part) => {
@@ -72,12 +79,12 @@ export const copiedParts = (component: DisplayJSON, source: Displays): DisplayJS
 };
 
 /**
- * Shapes that have become a component, as in an array, go on as they were made. The component itself goes by the first of
- * them that is no photo.
+ * When shapes become a component, as in an array, they keep their processing. The component itself gets that of the first
+ * shape that is no photo.
  */
 export function keepMadeOf(component: DisplayJSON, displays: Displays): void {
   const { id, sourceId = '', template = [] } = component;
-  // A copy goes on like the component that it is of.
+  // A copy is processed like the component that it was copied from.
   if (displays[id] || displays[sourceId]) return;
   const sources = template.filter((item) => item.processId && displays[item.id]);
   for (const item of sources) {
@@ -89,15 +96,15 @@ export function keepMadeOf(component: DisplayJSON, displays: Displays): void {
 }
 
 /**
- * Another word on a template makes all its parts anew, with other ids: what was chosen for one of them is kept for its
- * process, too. Otherwise a name that was to be engraved would be cut out with its plate.
+ * When the user changes the text of a template, all its parts are created anew with other ids. So the settings of a part are
+ * also stored for its process. Otherwise a name that was to be engraved would be cut out together with its plate.
  */
 export class PartProcesses {
   private readonly processes = new Map<string, string>();
-  /** Of the components that were selected last. */
+  /** The parts of the components that were selected last. */
   private parts = new Map<string, DisplayJSON>();
 
-  /** How a part was made that has become a shape of its own, as its component was taken apart. */
+  /** When a component has been taken apart, the processing that one of its parts had. */
   processingOf(id: string, displays: Displays): DisplayProcessing | undefined {
     const part = this.parts.get(id);
     return part && processingOf(part, new Map(Object.entries(displays)));

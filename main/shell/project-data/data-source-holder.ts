@@ -22,10 +22,10 @@ function valuesOf(ext: Ext): ExtensionValues {
   };
 }
 
-// Pages watch which data source there is; its records are too many to be observed.
+// `shallowRef`: pages only need to know when the data source is replaced. Its records are too many to be observed.
 const current = shallowRef<ProjectDataSource>();
 
-/** Holds the one data source of the project, which follows the current device. */
+/** The project's one data source, which follows the current device. */
 export const DataSourceHolder = {
   get dataSource(): ProjectDataSource | undefined {
     return current.value;
@@ -34,7 +34,7 @@ export const DataSourceHolder = {
   init(ext: Ext, canvasManager: unknown): void {
     DataSourceHolder.clear();
     const dataSource = new ProjectDataSource(valuesOf(ext));
-    // Without an editor module its stand-in arrives here, an operation.
+    // Without an editor module, `canvasManager` is a stand-in, which is a function.
     if (canvasManager && typeof canvasManager === 'object') {
       dataSource.canvasManager = canvasManager as CanvasManager;
     }
@@ -44,14 +44,14 @@ export const DataSourceHolder = {
     logger.log('=> data source init', dataSource.data);
   },
 
-  /** Binds the records to another device's values. What they have stays. */
+  /** Uses another device's values for the records. Existing values stay. */
   update(ext: Ext): void {
     const dataSource = current.value;
     if (!dataSource) return;
     dataSource.ext = valuesOf(ext);
     const table = dataSource.typeTable;
     for (const [canvasId, { mode, data, displays }] of Object.entries(dataSource.data)) {
-      // The project may have been opened before its machine was connected.
+      // The project may have been opened before its machine was connected, so its path planning is still unset.
       if (data.pathPlanning === PathPlanning.NO_SUPPORT) normalizePathPlanning(data, ext.id, mode);
       Object.assign(data, dataSource.completeForm(mode, data));
       for (const display of Object.values(displays)) dataSource.completeValues(display, table);

@@ -17,7 +17,7 @@ export interface DisplayCopyRequest {
   displayJSONs?: DisplayJSON[];
 }
 
-/** Gives new displays the values of those that they were copied from, as far as their canvas allows. */
+/** Gives new displays the values of the displays that they were copied from, as far as their canvas allows. */
 export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest): void {
   const { targetCanvasId, displayJSONs = [] } = request;
   if (!displayJSONs.length) return;
@@ -28,12 +28,12 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
   const formValues = records.formValues(targetCanvasId);
   const typesFor = ({ type }: DisplayJSON) =>
     records.ext.getProcessingTypes({ mode: target.mode, imageType: imageTypeOf(type) });
-  // One that an undo brings back keeps what its parts had last.
+  // A display that an undo brings back keeps the last settings of its parts.
   const fresh = displayJSONs.filter(({ id }) => !target.displays[id]);
   if (source === target) for (const display of displayJSONs) keepMadeOf(display, target.displays);
   const copiedOwn = fresh.flatMap((display) => copiedParts(display, source.displays));
   for (const display of [...copiedOwn, ...withPhotos(displayJSONs)]) {
-    // A photo may have filled the place of a shape.
+    // A photo may have replaced a shape. The shape's type would not suit it.
     const suits = ({ processingType }: DisplayProcessing) => !isForOthers(records, display, processingType);
     const own = target.displays[display.id];
     if (own && suits(own)) continue;
@@ -52,11 +52,11 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
           { processingType: own?.typeBefore, ...display, processIgnore },
           table,
         );
-    // The next one there may be a shape again.
+    // Keeps the old type and values, as the photo may be replaced by a shape again.
     if (own) Object.assign(copy, { typeBefore: own.processingType, data: { ...copy.data, ...own.data } });
     if (original && sourceCanvasId !== targetCanvasId)
       adaptToCanvas(records, { sourceCanvasId, targetCanvasId }, display, copy, table);
-    // The original may have been filled, or cut, since it was copied: an area that is pasted then would be cut out.
+    // The original may have been filled, or set to be cut, after it was copied. The pasted area would then be cut out.
     if (original) fitFill(copy, typesFor(display), display);
     limitSpeed(records, formValues, copy);
     target.displays[display.id] = copy;
@@ -64,15 +64,15 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
 }
 
 /**
- * A canvas names no other one for what it has made by itself, nor for what was pasted. Several may have the same ids, by a
- * template that was used on each: the one with most of the originals is meant.
+ * Finds the canvas from which the displays were copied, for callers that don't name it. Several canvases may contain the
+ * same ids if a template was used on each. The one that contains most of the originals is taken.
  */
 function originOf(
   records: ProjectRecords,
   { targetCanvasId, displayJSONs = [] }: DisplayCopyRequest,
 ): string {
   const added = new Set(displayJSONs.map(({ id }) => id));
-  // A template may hold copies together with their originals.
+  // If a template contains both copies and their originals, these don't count.
   const sourceIds = displayJSONs.flatMap(({ sourceId }) =>
     sourceId && !added.has(sourceId) ? [sourceId] : [],
   );
@@ -110,7 +110,7 @@ function adaptToCanvas(
     }
     return;
   }
-  // The other canvas holds another material, whose values would be wrong here.
+  // The other canvas may have another material, whose values would be wrong here.
   const { processingData = {} } = records.materialOf(targetCanvasId) ?? {};
   for (const [key, entry] of entriesOf(copy)) {
     const { planType, data: plan } = recommendForEntry(table, key, entry, { processingData, mode });
@@ -123,7 +123,7 @@ function adaptToCanvas(
   }
 }
 
-/** Records for displays that were put on a canvas together, most of them for one processing type. */
+/** Creates the records for displays that were added together. Most of them get the given processing type. */
 export function setBatchDisplays(
   records: ProjectRecords,
   { targetCanvasId, displayJSONs = [] }: Omit<DisplayCopyRequest, 'sourceCanvasId'>,
@@ -140,7 +140,8 @@ export function setBatchDisplays(
     if (engravedIds.includes(display.id)) {
       const isCaption = display.type === 'TEXT';
       setProcessingType(records, display.id, isCaption ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING');
-      // An opened project goes by what its canvas shows: as an outline it would get other values.
+      // When the project is opened again, the type depends on how the canvas shows the display. A caption that is shown as
+      // an outline would get other values.
       if (isCaption) configs.push({ id: display.id, config: { isFill: true } });
     } else if (fresh.processingType !== processingType) {
       setProcessingType(records, display.id, processingType);

@@ -24,21 +24,21 @@ import { brushParamKeys, type DisplayJSON, PlanType, type SavedParamSet } from '
 import { imageTypeOf, ownParameters, withLight } from './recommendation';
 import { limitSpeed, restoreSpeed } from './speed';
 
-// Changes of one display on the current canvas.
+// Changes of a single display on the current canvas.
 
-/** The type alone; a type without a style leaves the fill as it is. */
+/** Changes only the type, and the fill if the type has a style. */
 export function moveToType(display: DisplayProcessing, type: ProcessingType): void {
   display.processingType = type;
   display.isFill = processingTypeStyles[type]?.isFill ?? display.isFill;
 }
 
-/** A shape is made as it shows: it may have been filled since. */
+/** Chooses a type that suits the way the shape is shown now, as it may have been filled since. */
 export function fitFill(
   display: DisplayProcessing,
   types: readonly ProcessingTypeEntry[],
   { isFill = false, rootComponentId, flattenDisplayJSON }: DisplayJSON,
 ): void {
-  // Of the parts that share a record, some may be filled, and others not.
+  // Parts that share a record may differ: some are filled, others not.
   if (display.type === 'BITMAP' || rootComponentId || flattenDisplayJSON) return;
   const fitting = types.filter((type) => type.isFill === isFill);
   if (fitting[0] && !fitting.some(({ value }) => value === display.processingType)) {
@@ -47,7 +47,10 @@ export function fitFill(
   display.isFill = isFill;
 }
 
-/** Selected together with shapes that are to be cut, or in the place of one, a photo would be burnt as strongly. */
+/**
+ * Whether the type is only for other kinds of displays. If a photo was selected together with shapes that are to be cut, or
+ * has replaced one, it would be burnt as strongly as they are.
+ */
 export function isForOthers(
   { ext }: ProjectRecords,
   { type: displayType }: Pick<DisplayProcessing, 'type'>,
@@ -55,11 +58,11 @@ export function isForOthers(
 ): boolean {
   const own = ext.getProcessingTypes({ imageType: imageTypeOf(displayType) });
   const isAmong = (offers: typeof own) => offers.some(({ value }) => value === type);
-  // A film printer prints shapes, too, by its one type, which is for photos.
+  // A film printer has only one type, which is meant for photos, but it prints shapes with it as well.
   return own.length > 0 && !isAmong(own) && isAmong(ext.getProcessingTypes({}));
 }
 
-/** The brush stays in the hand: its values go along to the new type. */
+/** The brush values are copied to the new type, as the user keeps the same brush. */
 export function setProcessingType(records: ProjectRecords, displayId: string, type: ProcessingType): void {
   const display = records.display(displayId);
   if (isForOthers(records, display, type)) return;
@@ -69,7 +72,7 @@ export function setProcessingType(records: ProjectRecords, displayId: string, ty
   Object.assign(values, copyData(pickFields(brush, Object.keys(values))));
 }
 
-/** Answers how the canvas is to draw the display, when the head has a type for it. */
+/** Returns how the canvas should draw the display, if the head has a type for it. */
 export function setProcessHead(
   records: ProjectRecords,
   displayId: string,
@@ -100,11 +103,11 @@ export function setMaterialType(
   const display = records.display(displayId);
   const table = records.typeTable;
   const defaults = table.defaults[display.processingType];
-  // A machine without this type can't tell which of the display's values belong to it: none would be left.
+  // Without this type the machine can't tell which of the display's values belong to it, and all would be lost.
   if (!defaults) return;
   const entry = entryOf(display);
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
-  // The choice may leave the speed open.
+  // Undoes a speed limit first, as the new choice may contain no speed.
   restoreSpeed(entry);
   const values = overlay(defaults, own(valuesInEffect(entry)), own(data && withLight(data, type)));
   const isPlan = isValueOf(PlanType, type);
@@ -146,7 +149,7 @@ export function setProcessParamValues(
   if (key === 'power' && !isDithered(values)) powerToRange(values);
 }
 
-/** Brush values belong to every material type alike. */
+/** The brush values are the same for every material type. */
 export function setOtherProcessParamValues(
   records: ProjectRecords,
   displayId: string,
@@ -156,7 +159,7 @@ export function setOtherProcessParamValues(
   valuesInEffect(entryOf(records.display(displayId)))[key] = value;
 }
 
-/** One end of the power range may come alone; it counts only where it widens the range. */
+/** If only one end of the power range is given, it only counts if it widens the range. */
 export function transformProcessParamValues(key: string, newValue: unknown, oldValue: unknown): unknown {
   if (key !== POWER_RANGE) return newValue;
   const old = [...((oldValue as number[] | undefined) ?? [])].sort((a, b) => a - b);
@@ -168,7 +171,7 @@ export function transformProcessParamValues(key: string, newValue: unknown, oldV
   return old;
 }
 
-/** The power follows the upper end of its range. */
+/** Sets the power to the upper end of its range. */
 export function powerMinMaxRangeToPower(display: DisplayProcessing, type: ProcessingType, key: string): void {
   const values = display.data[type]?.parameter.customize;
   const range = values?.[key];

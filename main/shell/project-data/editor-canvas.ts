@@ -11,14 +11,14 @@ export interface DisplayConfig {
   config: Partial<ProcessingTypeStyle>;
 }
 
-/** What the project's data tells a canvas, and asks of it. */
+/** The functions of a canvas that the project's data uses. */
 export interface EditorCanvas {
   exportCanvasJSON(): DisplayJSON[];
   updateDisplayConfig(
     config: Partial<ProcessingTypeStyle> & { updateCanvasDisplay: boolean; enableFill: boolean },
   ): void;
   updateMultiDisplayConfig(configs: DisplayConfig[]): void;
-  /** Of the selected displays, or of some others. */
+  /** Changes the selected displays, or those with the given ids. */
   updateSelectedAttributes(style: ProcessingTypeStyle, ids?: readonly string[]): void;
   clearSelected(): void;
 }
@@ -28,7 +28,7 @@ export type CanvasManager = ProjectDataSource['canvasManager'] & {
   canvasList: Map<string, EditorCanvas>;
 };
 
-/** The canvases of the editor module. Without that module a stand-in arrives, whose members are operations. */
+/** The canvases of the editor module. Without that module there is only a stand-in, whose members are functions. */
 export function canvasById(manager: Partial<CanvasManager>, id: string): EditorCanvas | undefined {
   const { canvasList } = manager;
   return canvasList instanceof Map ? canvasList.get(id) : undefined;
@@ -39,8 +39,8 @@ export function currentCanvas({ canvas }: Partial<CanvasManager>): EditorCanvas 
 }
 
 /**
- * How a canvas draws new displays in a mode that offers these types. Where there is none, as on a printer, areas stay areas:
- * the project may go back to a laser.
+ * How a canvas draws new displays in a mode with these types. If there are none, as on a printer, filled areas stay filled,
+ * because the project may later be used on a laser.
  */
 export function modeDisplayConfig(types: ProcessingTypeEntry[], fallback?: ProcessingTypeStyle) {
   const first = types[0] && processingTypeStyles[types[0].value];

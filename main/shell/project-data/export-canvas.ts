@@ -14,14 +14,14 @@ function exportDisplays({ displays }: CanvasRecord): ExportedCanvas['displays'] 
   return new Map(Object.entries(copyData(displays)));
 }
 
-/** A canvas in the form of stored projects. */
+/** A canvas in the format of stored projects. */
 export function exportCanvas(record: CanvasRecord): ExportedCanvas {
   return { ...exportForm(record), displays: exportDisplays(record) };
 }
 
 /**
- * A canvas as jobs are made from it. Most readers ask for the mode alone, and do it often, so the displays
- * are copied when they are first read.
+ * A canvas in the form from which jobs are made. Most readers need only the mode, and read it often, so the displays are
+ * copied only when they are first needed.
  */
 export function exportForJob(record: CanvasRecord, getDefaults: () => ElementDefaults): ExportedCanvas {
   let displays: ExportedCanvas['displays'] | undefined;
@@ -40,12 +40,12 @@ function finishForJob(
   defaults: ElementDefaults,
 ): ExportedCanvas['displays'] {
   for (const [type, entry] of [...displays.values()].flatMap(entriesOf)) {
-    // The official plan was named ahead, but its values have not come.
+    // The official plan was chosen, but its values have not been loaded yet.
     if (!entry.parameter?.official && entry.materialType === MaterialType.OFFICIAL) {
       entry.materialType = MaterialType.CUSTOMIZE;
     }
     dropForeign(valuesInEffect(entry), usualParameters[type], defaults[type]);
-    // A feeder moves the material on: there is no second pass.
+    // A feeder moves the material on, so there is no second pass.
     if (mode === 'LASER_CONVEYOR_FEEDER') valuesInEffect(entry).repeat = 1;
   }
   return displays;
@@ -55,8 +55,8 @@ const usualParameters: Partial<Record<string, { parameter: { customize?: Process
   DEFAULT_ELEMENT_PARAMETERS;
 
 /**
- * A display keeps what it has from a former machine. Where the present one has no such parameter nobody sees it, and
- * a photo would be burnt in the dots of the former one in place of the lines that are shown.
+ * Removes parameters that come from another machine and that the current one doesn't have. The user can't see them, but a
+ * photo would be burnt with the other machine's dots instead of the lines that are shown.
  */
 function dropForeign(
   values: ProcessingParams,

@@ -24,7 +24,7 @@ const processingTypes = [
 
 const engraving = { power: 10, speed: 100, repeat: 1, laser: 'blue', powerMinMaxRange: [10, 60] };
 
-/** A machine with two lasers and two knives, as far as the project's data asks it. */
+/** A machine with two lasers and two knives, with the members that the project's data uses. */
 export function fakeExt(changes: Partial<Ext> = {}): Ext {
   return {
     id: 'Fake',

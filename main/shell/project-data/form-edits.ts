@@ -20,12 +20,12 @@ import { brushParamKeys, type SavedParamSet } from './project-types';
 import { limitSpeed } from './speed';
 
 /**
- * After these the display may run under another speed limit, or beyond its own: the form knows none while displays of
- * several types are selected.
+ * Changing one of these may change the speed limit, or exceed it: if displays of several types are selected, the form
+ * doesn't know a limit.
  */
 const SPEED_KEYS = ['processHead', 'processingType', 'materialType', 'saveParam', 'matrixParam', 'speed'];
 
-/** What a component is made by holds for all its parts. */
+/** These settings of a component apply to all its parts. */
 const TYPE_KEYS = ['processHead', 'processingType'];
 
 function editDisplay(
@@ -64,8 +64,9 @@ function editDisplay(
 }
 
 /**
- * The selected displays that a parameter is for. With an area and a photo selected, the photo would be burnt crosswise,
- * too: twice, and its own form doesn't say so. What belongs to none of their types is for all of them.
+ * The selected displays to which a parameter applies: those whose types have it. Otherwise the crosswise engraving of an
+ * area would also burn a selected photo twice, and the photo's own form wouldn't show it. A parameter that none of their
+ * types has applies to all.
  */
 function displaysFor(records: ProjectRecords, key: string): ReadonlySet<string> {
   const { defaults } = records.typeTable;
@@ -96,7 +97,7 @@ export function setProcessDataValues(records: ProjectRecords, key: string, value
   if (configs.length) records.canvas?.updateMultiDisplayConfig(configs);
 }
 
-/** Shapes that can't be made like a photo stay as they are: they would look engraved, and be cut. */
+/** Only changes the look of shapes that can have this type. Others would look engraved, but be cut. */
 function showType(records: ProjectRecords, type: ProcessingType): void {
   const ids = records.elements.map(({ id }) => id);
   const changed = ids.filter((id) => records.display(id).processingType === type);

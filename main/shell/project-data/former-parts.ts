@@ -6,7 +6,7 @@ import type { CanvasRecord, DisplayJSON } from './project-types';
 
 type Displays = CanvasRecord['displays'];
 
-/** Characters. Hundreds of parts may have records of their own, and a slider sets them at each of its steps. */
+/** In characters. Hundreds of parts may have their own records, and a slider changes them at each step. */
 const MOST_KEPT = 30_000_000;
 
 type PartOrWhole = Pick<DisplayJSON, 'id' | 'rootComponentId'>;
@@ -15,11 +15,11 @@ const componentOf = ({ id, rootComponentId }: PartOrWhole) => rootComponentId ||
 
 const nameOf = (id: string, component?: DisplayProcessing) => `${id} ${component?.setBy}`;
 
-/** What the parts of components had before they were set: an undo only brings back what the component itself had. */
+/** The former settings of components' parts. An undo on its own only restores those of the component itself. */
 export class FormerParts {
-  /** By component, and what it was set by. As text they take the least time and room. */
+  /** By component and the id of its last change. Stored as text, which is fastest and smallest. */
   private readonly states = new Map<string, string>();
-  /** What the parts of a component may have records under. */
+  /** By component: the keys under which its parts may have records. */
   private readonly keys = new Map<string, Set<string>>();
 
   noteSelection(selection: readonly DisplayJSON[]): void {
@@ -32,7 +32,7 @@ export class FormerParts {
     }
   }
 
-  /** Before components, or parts of them, are set or deleted. */
+  /** To be called before components, or parts of them, are changed or deleted. */
   note(selection: readonly PartOrWhole[], displays: Displays): void {
     for (const id of new Set(selection.map(componentOf))) {
       if (!displays[id] || !this.keys.has(id)) continue;
@@ -56,7 +56,7 @@ export class FormerParts {
     }
   }
 
-  /** Before a display becomes what an undo, or a redo, has for it. Answers the parts that change with it, if any do. */
+  /** To be called before an undo or redo restores a display. Returns the parts that change with it, if any. */
   bringBack(
     id: string,
     record: DisplayProcessing | undefined,
@@ -67,14 +67,14 @@ export class FormerParts {
     const present = displays[id];
     if (!former || !present || present.setBy === record?.setBy) return undefined;
     this.keep(id, displays);
-    // Without a record of its own a photo would be left out of jobs.
+    // Photos keep their records, as they would be left out of jobs without them.
     for (const key of this.keys.get(id)!) if (displays[key] && !isPhoto(displays[key])) delete displays[key];
     const parts = JSON.parse(former) as Displays;
     Object.assign(displays, parts);
     return Object.entries(parts);
   }
 
-  /** A part that comes back alone leaves its component with others than those that are kept. */
+  /** When a part is restored alone, the stored state of its component no longer matches. */
   private noteSingle(partId: string, displays: Displays): void {
     for (const [id, keys] of this.keys) {
       const component = displays[id];

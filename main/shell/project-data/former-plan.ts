@@ -6,15 +6,15 @@ import { dropOfficial, overlay, POWER_RANGE, setCustomize, valuesInEffect } from
 import { type EntryRecommendationOptions, recommendForEntry, type TypeTable } from './recommendation';
 import { restoreSpeed } from './speed';
 
-/** What a display was planned by until now. */
+/** The plan on which a display's values have been based so far. */
 interface FormerPlan extends EntryRecommendationOptions {
-  /** It was for another model of machine. */
+  /** The plan was made for another model of machine. */
   isForeign: boolean;
 }
 
 /**
- * The next plan above the values in effect. Where it leaves power and passes open, those of the former plan go all the same:
- * they may be far too strong for this material, machine or laser.
+ * Puts the next plan's values over the ones in effect. If it contains no power or number of passes, the former plan's are
+ * removed all the same: they may be far too strong for this material, machine or laser.
  */
 export function officialValues(
   table: TypeTable,
@@ -28,7 +28,7 @@ export function officialValues(
   return overlay(table.defaults[type], without(valuesInEffect(entry), gone), next);
 }
 
-/** The values in effect that are the former plan's. Where nobody knows it any more, all official ones may be. */
+/** Which of the values in effect come from the former plan. If that plan is unknown, all official values may. */
 function namesOfPlan(
   table: TypeTable,
   type: ProcessingType,
@@ -40,12 +40,13 @@ function namesOfPlan(
   const { data: plan } = recommendForEntry(table, type, entry, former);
   const names = Object.keys(plan);
   if (entry.materialType === MaterialType.OFFICIAL) return names.length ? names : Object.keys(own);
-  // The user may have changed others of its values since.
+  // The user may have changed the other values of the plan since.
   return names.filter((name) => plan[name] === own[name]);
 }
 
 function without(values: ProcessingParams, names: readonly string[]): ProcessingParams {
-  // Below a power that is told, the lightest grey stays as the user has set it.
+  // If the plan's power goes, its range goes too. If the new plan sets a power, the user's setting for the lightest grey
+  // stays.
   const gone = names.includes('power') ? [...names, POWER_RANGE] : names;
   return pickFields(
     values,
@@ -53,7 +54,10 @@ function without(values: ProcessingParams, names: readonly string[]): Processing
   );
 }
 
-/** The material has none for this machine. By one for another model a strong laser would burn as long as a weak one. */
+/**
+ * For a material that has no plan for this machine. The values of a plan for another model are removed, as a strong laser
+ * would burn as long with them as a weak one.
+ */
 export function leavePlan(
   table: TypeTable,
   type: ProcessingType,
@@ -69,7 +73,7 @@ export function leavePlan(
   dropOfficial(entry);
 }
 
-/** The library may bring the plan late, and what stood in for it on another machine would be wrong for this one. */
+/** The plan may be loaded late. The values that replaced it on another machine would be wrong for this one. */
 export function returnToPlan(table: TypeTable, type: ProcessingType, entry: ProcessingEntry): void {
   if (!entry.missingPlan || entry.materialType !== MaterialType.CUSTOMIZE) return;
   restoreSpeed(entry);
@@ -77,7 +81,10 @@ export function returnToPlan(table: TypeTable, type: ProcessingType, entry: Proc
   entry.materialType = MaterialType.OFFICIAL;
 }
 
-/** A machine without the type has nothing that could take their place. Which laser is at work, no plan decides. */
+/**
+ * Replaces the named values by the defaults. If the machine lacks the type, there are none, and the values stay. The chosen
+ * laser also stays, as it doesn't depend on a plan.
+ */
 function withDefaults(
   { defaults }: TypeTable,
   type: ProcessingType,

@@ -24,14 +24,14 @@ export interface LiveCanvas {
 
 export interface ResetCanvas extends LiveCanvas, Pick<CanvasRecord, 'mode' | 'data'> {}
 
-/** Begins afresh with the canvases as they stand. */
+/** Starts a new project with the current canvases. */
 export function resetData(records: ProjectRecords, canvases: ResetCanvas[]): void {
   const fresh: ProjectRecords['data'] = {};
   const table = records.typeTable;
   for (const { id, mode, data, displays } of canvases) {
     const isKnownMode = records.ext.defaultDeviceValues[mode];
     const record = records.setDefaultCanvasData(id, isKnownMode && { mode, data });
-    // The displays' values depend on the mode and the material of their canvas.
+    // Set before the displays are created, as their values depend on the canvas's mode and material.
     records.data[id] = record;
     fresh[id] = record;
     for (const display of withPhotos(displays)) {
@@ -41,7 +41,7 @@ export function resetData(records: ProjectRecords, canvases: ResetCanvas[]): voi
   records.data = copyData(fresh);
 }
 
-/** Loads a stored project onto canvases that may have changed since. */
+/** Loads a stored project onto canvases that may have changed since it was stored. */
 export function setProjectData(
   records: ProjectRecords,
   projectData: Map<string, ExportedCanvas>,
@@ -88,7 +88,7 @@ export function setProjectData(
   }
   records.data = loaded;
   for (const [canvasId, { displays }] of Object.entries(loaded)) {
-    // An older version doesn't write it, and leaves it as it was when it changes the material.
+    // Set here, as older versions of the app don't store this field, and don't update it when they change the material.
     for (const display of Object.values(displays)) display.plansOf = records.plansOf(canvasId);
     limitSpeeds(records, canvasId);
   }
@@ -96,7 +96,7 @@ export function setProjectData(
   logger.log('=> dataSource set ProjectData', records.data);
 }
 
-/** What is left of them, when the project was damaged. The defaults stand in for what is not. */
+/** The displays that can still be read if the project was damaged. Defaults replace the rest. */
 function readDisplays(stored: unknown): [string, DisplayProcessing][] {
   const displays = Object.entries(recordsIn(stored instanceof Map ? Object.fromEntries(stored) : stored));
   for (const [, display] of displays) {
@@ -115,7 +115,7 @@ function recordsIn(value: unknown): Record<string, PlainRecord> {
   return Object.fromEntries(entries.filter((entry): entry is [string, PlainRecord] => isRecord(entry[1])));
 }
 
-/** The official plan is named ahead: its values come with the material library. */
+/** Chooses the official plan already. Its values follow when the material library is loaded. */
 function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry[], table: TypeTable): void {
   const entries = Object.entries(table.defaults).map(([type, defaults]) => [
     type,
@@ -123,12 +123,12 @@ function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry
   ]);
   Object.assign(display, {
     data: Object.fromEntries(entries),
-    // A machine that offers none leaves it as it was: the user may turn to another one.
+    // If the machine offers no type, the old one stays, as the user may turn to another machine.
     processingType: types.find(({ isFill }) => isFill === display.isFill)?.value ?? display.processingType,
   });
 }
 
-/** The type must be one that the mode offers, and fit the display, which may have been filled since. */
+/** Makes sure that the mode offers the type, and that it suits the display, which may have been filled since. */
 function restoreType(
   display: DisplayProcessing,
   types: ProcessingTypeEntry[],
@@ -145,7 +145,7 @@ function restoreType(
   fitFill(display, types, liveDisplay);
 }
 
-/** Older projects keep the flag with the entries. */
+/** Older projects store this flag in the entries. */
 function restoreFlag(display: DisplayProcessing): void {
   const hadFlag = display.processIgnore !== undefined;
   for (const [, entry] of entriesOf(display)) {

@@ -9,7 +9,7 @@ import { imageTypeOf, planTypesOf, recommendForEntry } from './recommendation';
 import { limitSpeed, limitSpeeds, restoreSpeed } from './speed';
 
 export interface MaterialChoice extends MaterialRecord {
-  /** The material stays; only its plans have changed. */
+  /** The material stays the same, and only its plans have changed. */
   justUpdateProcessingData?: boolean;
 }
 
@@ -17,7 +17,7 @@ export interface MaterialChoice extends MaterialRecord {
 const isForAnother = ({ ext }: ProjectRecords, { plansFor }: DeviceFormValues): boolean =>
   (plansFor ?? ext.id) !== ext.id;
 
-/** Gives the current canvas a material, whose recommended values win over those in effect. */
+/** Sets the material of the current canvas. Its recommended values replace those in effect. */
 export function setMaterial(records: ProjectRecords, choice: MaterialChoice): void {
   const { justUpdateProcessingData: isUpdate, ...material } = choice;
   const { id, thickness = null, diameter = null, processingData = {} } = material;
@@ -37,7 +37,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
     for (const [type, entry] of entriesOf(display)) {
       returnToPlan(table, type, entry);
       const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
-      // A plan may leave the speed open.
+      // Undoes a speed limit first, as the plan may contain no speed.
       restoreSpeed(entry);
       if (!id || !Object.keys(data).length) {
         leavePlan(table, type, entry, former);
@@ -63,7 +63,7 @@ const knives: { processingType: ProcessingType; processHead: string }[] = [
   { processingType: 'ACTIVE_DISC_PRESS', processHead: 'ACTIVE_DISC' },
 ];
 
-/** The material says with which of several knives it can be cut. */
+/** If there are several knives, the material decides which of them is used. */
 function chooseKnife(records: ProjectRecords, processingData: PlansByType): void {
   const knife = knives.find(({ processingType }) => processingData[processingType]);
   const moved = Object.values(records.record().displays).filter(
@@ -75,8 +75,8 @@ function chooseKnife(records: ProjectRecords, processingData: PlansByType): void
 }
 
 /**
- * Materials that have come from the library once more: values that a canvas has already stay, unless they are those for
- * another model of machine. With them a strong laser would burn as long as a weak one.
+ * Updates materials that were loaded again from the library. A canvas keeps its values, unless they are for another model of
+ * machine, with which a strong laser would burn as long as a weak one.
  */
 export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: MaterialRecord[]): void {
   const table = records.typeTable;
@@ -109,7 +109,10 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
   }
 }
 
-/** A display comes back from before another material was chosen: its official values may be far too strong for this one. */
+/**
+ * For a display that an undo has restored from before another material was chosen. Its official values may be far too strong
+ * for the new one.
+ */
 export function renewPlans(records: ProjectRecords, display: DisplayProcessing): void {
   const { plansOf = records.plansOf() } = display;
   display.plansOf = records.plansOf();
@@ -134,9 +137,9 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
 }
 
 /**
- * Another laser is at work: official values follow it where the material has a plan for it. Where it has none, a
- * laser that was chosen begins with the defaults. One that was only mounted changes nothing: jobs for the other one
- * are refused.
+ * Changes the laser. Official values follow it if the material has a plan for it. If not, the values are reset to the
+ * defaults if the user has chosen the laser. If it was only mounted, nothing changes, as the machine refuses jobs for the
+ * other laser.
  */
 export function setLaser(
   records: ProjectRecords,
@@ -151,7 +154,7 @@ export function setLaser(
   for (const [type, entry] of entriesOf(display)) {
     const known = valuesInEffect(entry);
     if (!known.laser || known.laser === laser) continue;
-    // The other laser's plan may leave the speed open.
+    // Undoes a speed limit first, as the other laser's plan may contain no speed.
     restoreSpeed(entry);
     if (entry.materialType === MaterialType.OFFICIAL && canvasData.material) {
       const options = { processingData, mode, planType: PlanType.OFFICIAL, laser };

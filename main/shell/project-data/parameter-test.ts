@@ -12,11 +12,11 @@ export interface MatrixRequest {
   processingType: ProcessingType;
   planType?: string;
   laser?: unknown;
-  /** The values found in a test matrix, among them `power` and `speed`. */
+  /** The values that the user has found in a test matrix, such as `power` and `speed`. */
   matrix: ProcessingParams;
 }
 
-/** Takes over the best field of a test matrix for every display of its processing type. */
+/** Applies the best field of a test matrix to every display with this processing type. */
 export function setMatrixParamFromOutside(records: ProjectRecords, request: MatrixRequest): void {
   const { processingType, planType, laser, matrix } = request;
   const { mode, displays } = records.record();
@@ -36,7 +36,7 @@ export function setMatrixParamFromOutside(records: ProjectRecords, request: Matr
     setMaterialType(records, id, { type: planType, data });
     if (isSameData(wanted, recommended)) continue;
     const { power, speed, ...others } = matrix;
-    // What the test leaves open stays as recommended.
+    // Values that the test doesn't contain stay as recommended.
     setMatrixParam(records, id, {
       ...others,
       ...(Boolean(power) && { power }),
@@ -44,18 +44,18 @@ export function setMatrixParamFromOutside(records: ProjectRecords, request: Matr
       ...withOwnLaser(withLight({}, planType), table.defaults[processingType]),
     });
   }
-  // The test may have been burnt on the flat bed, and rollers turn slowly.
+  // The test may have been burnt on the flat bed, while rollers only turn slowly.
   limitSpeeds(records);
   records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }
 
 export interface ParameterTest {
   testDisplays: { id: string; value: ProcessingParams }[];
-  /** The captions of the fields. */
+  /** The captions of the test's fields. */
   textDisplays: { ids: string[]; processingType: ProcessingType; value: ProcessingParams };
 }
 
-/** Gives every field of a parameter test its values, and all captions the same ones. */
+/** Gives each field of a parameter test its own values, and all captions the same ones. */
 export function updateParamTest(
   records: ProjectRecords,
   { testDisplays, textDisplays }: ParameterTest,

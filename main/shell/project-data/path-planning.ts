@@ -3,7 +3,7 @@ import { FillPlanning, PathPlanning, ProcessPath } from '@/ext-framework/contrac
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
 
-/** The modes in which a model plans the paths of a job. */
+/** The modes in which each model supports path planning. */
 export const pathPlanningModels: Record<string, readonly ProcessMode[] | undefined> = {
   Calder: ['LASER_PLANE', 'SUPER_LASER_PLANE'],
   CalderPro: ['LASER_PLANE', 'SUPER_LASER_PLANE', 'SCREEN_PRINT'],
@@ -22,7 +22,7 @@ export const pathPlanningModels: Record<string, readonly ProcessMode[] | undefin
 
 const unsupported = { pathPlanning: PathPlanning.NO_SUPPORT, fillPlanning: FillPlanning.SEPARATE };
 
-/** What a project without path planning meant by its `processPath`. */
+/** The path planning that corresponds to the `processPath` of an older project. */
 const planningByPath: Record<string, DeviceFormValues | undefined> = {
   [ProcessPath.AUTO]: {
     pathPlanning: PathPlanning.AUTO,
@@ -39,8 +39,8 @@ const planningByPath: Record<string, DeviceFormValues | undefined> = {
 };
 
 /**
- * Brings the form values of a stored project to what the model can do today. What the user has planned for another one is
- * kept: a project may be opened once without its machine.
+ * Adapts the form values of a stored project to what the model supports. The user's planning for another model is kept, as
+ * the project may only once be opened without its machine.
  */
 export function normalizePathPlanning(values: DeviceFormValues, model: string, mode: ProcessMode): void {
   const { pathPlanning, fillPlanning, processPath } = values;

@@ -8,8 +8,8 @@ import type {
 } from '@/ext-framework/contract/project-data';
 
 /**
- * The parameters that apply. A project may name the official plan before its material is known: until then
- * the entry has the customize block only.
+ * The parameters that are used. A project may have chosen the official plan before its material was loaded. Until then the
+ * entry has only the customize block.
  */
 export function valuesInEffect(entry: ProcessingEntry | undefined): ProcessingParams {
   const { official, customize } = entry?.parameter ?? {};
@@ -18,7 +18,7 @@ export function valuesInEffect(entry: ProcessingEntry | undefined): ProcessingPa
 
 export const POWER_RANGE = 'powerMinMaxRange';
 
-/** Several sets of parameters in one, later ones on top. */
+/** Merges several sets of parameters. Later ones replace earlier ones. */
 export function overlay(...layers: (ProcessingParams | undefined)[]): ProcessingParams {
   const values: ProcessingParams = {};
   for (const layer of layers) {
@@ -28,10 +28,13 @@ export function overlay(...layers: (ProcessingParams | undefined)[]): Processing
   return copyData(values);
 }
 
-/** The greys of a photo end at a power that was set without them: those of another material may be far stronger. */
+/**
+ * If the power was set without its range, the range is made to end there. The old range may come from another material and
+ * be far stronger.
+ */
 export function powerToRange(values: ProcessingParams): void {
   const { [POWER_RANGE]: range } = values;
-  // The library may write it as text.
+  // The library may contain the power as text.
   const power = Number.parseFloat(String(values.power));
   if (!Number.isNaN(power) && Array.isArray(range)) values[POWER_RANGE] = [Math.min(...range, power), power];
 }
@@ -40,13 +43,13 @@ export function setCustomize(entry: ProcessingEntry, values: ProcessingParams): 
   entry.parameter = { ...entry.parameter, customize: values };
 }
 
-/** Those of a plan that the material has. */
+/** Sets the values of a plan that the material has. */
 export function setOfficial(entry: ProcessingEntry, values: ProcessingParams): void {
   entry.parameter = { ...entry.parameter, official: values };
   delete entry.missingPlan;
 }
 
-/** The recommended values become the user's own, so that one of them can be changed. */
+/** Turns the recommended values into the user's own, so that he can change them. */
 export function switchToCustomize(entry: ProcessingEntry): ProcessingParams {
   if (entry.materialType !== MaterialType.CUSTOMIZE || !entry.parameter?.customize) {
     setCustomize(entry, copyData(valuesInEffect(entry)));
@@ -57,8 +60,8 @@ export function switchToCustomize(entry: ProcessingEntry): ProcessingParams {
 }
 
 /**
- * Leaves the official plan for good, which the material no longer offers. What it had stays, as the user's own: his
- * earlier values may be those for another material.
+ * Leaves the official plan, because the material no longer offers it. The plan's values become the user's own, as his
+ * earlier ones may be for another material.
  */
 export function dropOfficial(entry: ProcessingEntry): void {
   if (entry.materialType === MaterialType.OFFICIAL) switchToCustomize(entry);
@@ -69,7 +72,7 @@ export function entriesOf({ data }: DisplayProcessing): [ProcessingType, Process
   return Object.entries(data) as [ProcessingType, ProcessingEntry][];
 }
 
-/** The entry of a type, by default of the display's current one, with values to change. */
+/** The entry of a type, by default the display's current one. It always has values that can be changed. */
 export function entryOf(display: DisplayProcessing, type = display.processingType): ProcessingEntry {
   const entry = ownValue(display.data, type) ?? ({ materialType: MaterialType.CUSTOMIZE } as ProcessingEntry);
   entry.parameter ??= { customize: {} };

@@ -50,14 +50,14 @@ import {
 import { limitSpeed } from './speed';
 
 /**
- * The processing side of the project: how every canvas and every display on it is to be processed. Its
- * operations are synchronous and work on the current canvas, unless they name another one.
+ * The processing side of the project: how every canvas and every display on it is to be processed. All operations are
+ * synchronous, and work on the current canvas unless another one is named.
  */
 export class ProjectDataSource extends ProjectRecords implements ProjectDataSourceContract {
   customToolManager: ProjectDataSourceContract['customToolManager'];
   isMaterialGCodeGenerate = false;
 
-  // What the current device allows and starts from.
+  // The options and default values of the current device.
 
   set defaultDeviceValues(values: ExtensionValues['defaultDeviceValues']) {
     this.ext.defaultDeviceValues = values;
@@ -142,13 +142,13 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
     delete this.data[canvasId];
   }
 
-  /** What an undo brings back may be from before another machine, mode or material was chosen. */
+  /** An undo may restore a display from before another machine, mode or material was chosen, so its values are renewed. */
   setDeviceData(displayId: string, display: DisplayProcessing): void {
     const { displays } = this.record();
     const parts = this.formerParts.bringBack(displayId, display, displays);
     this.parts.keep(displays, displayId, display);
     for (const [id, record] of [[displayId, display] as const, ...(parts ?? [])]) this.renew(id, record);
-    // A selected part may have had no record of its own then.
+    // Set again, because a selected part may have lost its record, and gets a new one by this.
     if (parts) this.elements = [...this.elements];
   }
 
@@ -163,7 +163,7 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
 
   deleteDisplays(displayIds: string[]): void {
     const { displays } = this.record();
-    // An undo makes the parts anew, as copies of others.
+    // Noted before the deletion, as an undo creates the parts anew, as copies of others.
     this.formerParts.note(
       displayIds.map((id) => ({ id })),
       displays,
@@ -207,7 +207,7 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
     return set?.processingType ? ownParameters(this.typeTable, set.processingType, set) : {};
   }
 
-  /** The values of a deleted set stay where they are in use. */
+  /** When a saved set is deleted, displays that use its values keep them. */
   removeProcessingParam(setId: string): void {
     const displays = Object.values(this.data).flatMap((record) => Object.values(record.displays));
     for (const [, entry] of displays.flatMap(entriesOf)) {

@@ -47,7 +47,7 @@ function start(ext = fakeExt(), canvasManager: unknown = () => undefined) {
 }
 
 beforeEach(() => start());
-// The files that share its modules would find this project open.
+// Other test files with the same modules would find this project open.
 afterAll(() => DataSourceHolder.clear());
 
 describe('the records', () => {
@@ -96,7 +96,7 @@ describe('the records', () => {
     expect(speed()).toBe(50);
     source.setProjectData(projectData, [{ id: 'c1', displays: [line] }], [], '');
     expect(speed()).toBe(50);
-    // An undo brings it back as it was.
+    // An undo restores the old speed, which is limited again.
     source.setDeviceData('line', kept);
     expect(speed()).toBe(50);
     DataSourceHolder.update(fakeExt());
@@ -314,7 +314,7 @@ describe('the material', () => {
     };
     source.setMaterial(stone);
     expect(entry().parameter.official).toMatchObject({ power: 80, speed: 100 });
-    // Nor by the mode in which it was chosen.
+    // Nor may the speed limit of the mode stay in which the plan was chosen.
     const processingTypeList = source.getProcessingTypes({});
     source.setMaterial(wood);
     source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
@@ -332,13 +332,13 @@ describe('the material', () => {
     source.setProcessParamValues('photo', 'powerMinMaxRange', [20, 60]);
     planOf(7, { power: 50 });
     planOf(8, { power: 90, repeat: 4 });
-    // The lightest grey is the user's.
+    // The user's setting for the lightest grey stays.
     expect(entry('photo').parameter.official!.powerMinMaxRange).toEqual([20, 90]);
     const before = structuredClone(source.display('photo'));
     planOf(9, { speed: 300 });
     const official = { power: 10, repeat: 1, powerMinMaxRange: [10, 60], speed: 300 };
     expect(entry('photo').parameter).toMatchObject({ official });
-    // Nor behind an undo.
+    // After an undo the values are the same.
     source.setDeviceData('photo', before);
     expect(entry('photo').parameter).toMatchObject({ official });
   });
@@ -379,7 +379,7 @@ describe('the material', () => {
     source.batchUpdateOfficialMaterial([{ ...wood, thickness: 4 }]);
     expect(entry().parameter.official).toMatchObject({ power: 1, speed: 200 });
     source.batchUpdateOfficialMaterial([{ ...wood, processingData: {} }]);
-    // The user's earlier values may be for another material.
+    // The user's earlier values may be for another material, so they are not used.
     expect(entry()).toMatchObject({
       materialType: 'customize',
       parameter: { customize: { power: 1, speed: 200 } },
@@ -405,7 +405,7 @@ describe('the material', () => {
     source.batchUpdateOfficialMaterial([{ ...wood, processingData: plans }]);
     source.batchUpdateOfficialMaterial([wood]);
     source.setDeviceData('line', structuredClone(source.display('line')));
-    // What the plan leaves open is the user's.
+    // Values that the plan doesn't contain stay as the user has set them.
     expect(entry().parameter.official).toMatchObject({ power: 5, speed: 300, repeat: 5 });
     expect(entry('own')).toMatchObject({
       materialType: 'customize',
@@ -610,7 +610,7 @@ describe('the material', () => {
   it.each([() => source.setProcessDataValues('laser', 'red'), () => source.batchUpdateLaser('red')])(
     'gives way to the defaults of a laser that is chosen and that it has no plan for (%#)',
     (choose) => {
-      // The user's earlier power was for something else.
+      // The user's earlier power was meant for something else.
       source.setProcessParamValues('line', 'power', 100);
       source.setMaterial({
         id: 8,
@@ -674,7 +674,7 @@ describe('the parameter form', () => {
     expect(entry('area').parameter.customize).toMatchObject({ density: 50 });
     expect(entry('line')).toMatchObject({ materialType: 'official' });
     expect(entry('photo').parameter.customize).not.toHaveProperty('density');
-    // Alone it takes all that its form may offer.
+    // Selected alone, the display gets every parameter that its form offers.
     source.elements = [photo];
     source.setProcessDataValues('density', 60);
     expect(entry('photo').parameter.customize).toMatchObject({ density: 60 });
@@ -875,7 +875,7 @@ describe('a copied display', () => {
       planType: 'red',
       parameter: { official: { power: 5, speed: 400 } },
     });
-    // They aren't those of the first material, should this canvas get it, too, before an undo.
+    // These values don't belong to the first material, even if this canvas gets it before an undo.
     const kept = structuredClone(source.display('copy', 'c2'));
     source.canvasId = 'c2';
     source.setMaterial(wood);
@@ -907,7 +907,7 @@ describe('a stored project', () => {
     source.setProjectData(stored, [{ id: 'c1', displays }], [], 'SabloMax');
 
     expect(Object.keys(source.data.c1!.displays)).toEqual(['line', 'area', 'copy']);
-    // It was filled after the project had been stored.
+    // The display was filled after the project had been stored.
     expect(source.display('line')).toMatchObject({ processingType: 'FILL_VECTOR_ENGRAVING', isFill: true });
     expect(entry('area')).toMatchObject({
       materialType: 'customize',

@@ -37,17 +37,17 @@ import { limitSpeed } from './speed';
 
 const DEFAULT_MODE = 'LASER_PLANE';
 
-/** The records of a project's canvases, and how new ones begin. */
+/** The records of a project's canvases, and the defaults of new ones. */
 export class ProjectRecords extends EventEmitter {
   /** By canvas id. */
   data: Record<string, CanvasRecord> = {};
   private currentId = '';
   private selection: DisplayJSON[] = [];
-  /** The material chosen for each canvas; `materialOf` tells whether it still holds. */
+  /** The material chosen for each canvas. Use `materialOf`, which checks whether it is still valid. */
   readonly materials: Record<string, MaterialRecord | undefined> = {};
-  /** Of the machine that the material's plans are for, by canvas id. */
+  /** The model of machine that the material's plans are for, by canvas id. */
   private readonly materialModels: Record<string, string> = {};
-  /** By `plansOf`, also of former materials and machines: what a display has may still be from them. */
+  /** By `plansOf`. Also contains plans of former materials and machines, as displays may still have values from them. */
   readonly plans = new Map<string, PlansByType>();
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
@@ -81,7 +81,7 @@ export class ProjectRecords extends EventEmitter {
     for (const display of displays) keepMadeOf(display, known);
     const made = new Map(Object.entries(known));
     for (const display of withPhotos(displays)) {
-      // Who only looks at a part leaves it as it is made.
+      // Selecting a part must not change how it is made.
       const shared = known[display.id] ? undefined : processingOf(display, made);
       const fresh = shared && { ...copyData(shared), type: display.type };
       const record = known[display.id] ?? fresh ?? this.setDefaultDisplayData(this.currentId, display);
@@ -89,7 +89,7 @@ export class ProjectRecords extends EventEmitter {
     }
   }
 
-  /** What the parameter form is for: the selected displays, and what has a record of its own in them. */
+  /** The ids to which the parameter form applies: the selected displays, and their parts that have their own records. */
   get selectedIds(): string[] {
     return idsWithOwnParts(this.selection, this.record().displays);
   }
@@ -110,12 +110,12 @@ export class ProjectRecords extends EventEmitter {
     return canvasById(this.canvasManager, canvasId);
   }
 
-  /** An unknown canvas answers as an empty one, which is stored nowhere. */
+  /** For an unknown canvas, returns an empty record that is not stored. */
   record(canvasId = this.currentId): CanvasRecord {
     return ownValue(this.data, canvasId) ?? ({ data: {}, displays: {} } as unknown as CanvasRecord);
   }
 
-  /** An unknown display, too. */
+  /** For an unknown display, returns an empty record that is not stored. */
   display(displayId: string, canvasId = this.currentId): DisplayProcessing {
     return (
       ownValue(this.record(canvasId).displays, displayId) ?? ({ data: {} } as unknown as DisplayProcessing)
@@ -129,7 +129,8 @@ export class ProjectRecords extends EventEmitter {
   }
 
   /**
-   * The canvases of another project may have the same ids, and its materials other values, or those for another machine.
+   * The material of a canvas, if it is still valid. Another project may have canvases with the same ids, and other values
+   * for the material, or values for another machine.
    */
   materialOf(canvasId = this.currentId): MaterialRecord | undefined {
     const material = this.materials[canvasId];
@@ -138,13 +139,13 @@ export class ProjectRecords extends EventEmitter {
     return material?.id === id && isForMachine ? material : undefined;
   }
 
-  /** What the official values on the canvas are for. */
+  /** The material and the model of machine that the official values on the canvas are for. */
   plansOf(canvasId = this.currentId): string {
     const { material, plansFor = this.ext.id } = this.record(canvasId).data;
     return material ? `${material} ${plansFor}` : '';
   }
 
-  /** Whether a display comes from before the canvas got plans for another model of machine. */
+  /** Whether a display's values are for another model of machine than the plans that the canvas has now. */
   isForOtherModel(plansOf: string): boolean {
     const { plansFor = this.ext.id } = this.record().data;
     return plansOf !== '' && !plansOf.endsWith(` ${plansFor}`);
@@ -156,13 +157,14 @@ export class ProjectRecords extends EventEmitter {
   }
 
   /**
-   * A film printer has no mode for canvases that were set up for a laser's attachment. It prints them all the same, by its
-   * own values.
+   * If the machine lacks the mode, the values of the default mode are used. A film printer, for example, also prints
+   * canvases that were set up for a laser's attachment.
    */
   completeForm(mode: ProcessMode, values: DeviceFormValues): DeviceFormValues {
     const { defaultDeviceValues: defaults } = this.ext;
     const form = overlay(ownValue(defaults, mode) ?? defaults[DEFAULT_MODE], values);
-    // An older version doesn't write it, and the next machine may be far stronger, or weaker.
+    // Older versions of the app don't store this field. Without it, the values would also be used on a far stronger or
+    // weaker machine.
     if (form.material) form.plansFor ??= this.ext.id;
     return form;
   }
@@ -174,7 +176,7 @@ export class ProjectRecords extends EventEmitter {
     );
   }
 
-  /** A fresh record, not stored yet. */
+  /** Creates a record, but doesn't store it. */
   setDefaultCanvasData(
     canvasId: string,
     init: Partial<Pick<CanvasRecord, 'mode' | 'data'>> = {},
@@ -186,7 +188,7 @@ export class ProjectRecords extends EventEmitter {
     return { mode, data, displays: {} };
   }
 
-  /** What another machine, or an older version, had no values for begins with the defaults. */
+  /** Adds default values where another machine, or an older version of the app, has stored none. */
   completeValues({ type, data }: Pick<DisplayProcessing, 'type' | 'data'>, table = this.typeTable): void {
     for (const { value } of this.ext.getProcessingTypes({ imageType: imageTypeOf(type) })) {
       if (!table.defaults[value]) continue;
@@ -204,14 +206,14 @@ export class ProjectRecords extends EventEmitter {
     }
   }
 
-  /** A fresh record, not stored yet, with the values that the canvas's material recommends. */
+  /** Creates a record with the values that the canvas's material recommends, but doesn't store it. */
   setDefaultDisplayData(
     canvasId: string,
     display: Omit<DisplayJSON, 'id'>,
     table = this.typeTable,
   ): DisplayProcessing {
     const { type, rootComponentId = '' } = display;
-    // What the user has switched off is so with all its parts.
+    // If the user has switched off a component, this also applies to its parts.
     const { processIgnore = this.display(rootComponentId, canvasId).processIgnore } = display;
     const isFill = isFilled(display);
     const { mode = DEFAULT_MODE } = this.record(canvasId);

@@ -7,7 +7,7 @@ import type {
   ProcessingParams,
 } from '@/ext-framework/contract/project-data';
 
-/** A material recommends one plan for each light source. */
+/** A material has one recommended plan for each light source. */
 export const PlanType = ProcessingLightSource;
 export type PlanType = ValueOf<typeof PlanType>;
 
@@ -17,14 +17,14 @@ export const DataSourceEvent = {
 } as const;
 
 /**
- * The form values that describe the workpiece and so outlive a change of the mode. `plansFor` is the model of machine that
+ * The form values that describe the workpiece. They stay when the mode is changed. `plansFor` is the model of machine that
  * the material's values are for.
  */
 export const projectDeviceKeys = Object.values(
   nameSet('material', 'plansFor', 'thickness', 'perimeter', 'diameter'),
 );
 
-/** Parameters of the tool rather than of the processing type. */
+/** Parameters that belong to the tool, not to the processing type. */
 export const brushParamKeys: readonly string[] = [
   'brush',
   'brushID',
@@ -34,7 +34,7 @@ export const brushParamKeys: readonly string[] = [
   'press',
 ];
 
-/** A canvas element as the canvas describes it. */
+/** An element in the canvas's own format. */
 export interface DisplayJSON {
   id: string;
   type: string;
@@ -45,10 +45,13 @@ export interface DisplayJSON {
   processingType?: ProcessingType;
   /** The parts of a component. */
   flattenDisplayJSON?: DisplayJSON[];
-  /** What it is made of. */
+  /** The elements from which it was made. */
   template?: DisplayJSON[];
   effectData?: { displayProcessConfigMap?: Record<string, unknown> };
-  /** Of a part: the component, and what all that one item of its template has become shares. */
+  /**
+   * For a part: the component that it belongs to. `processId` is the same for all parts that were made from one item of its
+   * template.
+   */
   rootComponentId?: string;
   processId?: string;
 }
@@ -60,7 +63,7 @@ export interface CanvasRecord {
   displays: Record<string, DisplayProcessing>;
 }
 
-/** A canvas record as projects are stored. */
+/** A canvas record in the format of stored projects. */
 export interface ExportedCanvas {
   mode: ProcessMode;
   /** Form values by mode. */
@@ -68,7 +71,7 @@ export interface ExportedCanvas {
   displays: Map<string, DisplayProcessing>;
 }
 
-/** Recommended values of a material for one way of processing. */
+/** The values that a material recommends for one way of processing. */
 export interface PlanRecord extends ProcessingParams {
   planType: string;
 }

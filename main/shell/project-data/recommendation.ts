@@ -13,7 +13,7 @@ import { type PlanRecord, type PlansByType, PlanType } from './project-types';
 
 const UV = 'uv';
 
-/** What the project takes from the extension of the current device. */
+/** The values that the project reads from the extension of the current device. */
 export interface ExtensionValues {
   /** The model of the device. */
   id: string;
@@ -23,9 +23,9 @@ export interface ExtensionValues {
   getProcessingTypes: Ext['getProcessingTypes'];
 }
 
-/** Every processing type of the extension, asked for once in an operation on many displays. */
+/** All processing types of the extension. Read only once for an operation on many displays. */
 export interface TypeTable {
-  /** The default parameters of a type; their names are all that the type has. */
+  /** The default parameters of each type. A type has no other parameters than these. */
   defaults: ElementDefaults;
   types: ProcessingTypeEntry[];
 }
@@ -39,7 +39,7 @@ export function imageTypeOf(displayType: string): ImageType {
   return displayType === ImageType.BITMAP ? ImageType.BITMAP : ImageType.VECTOR;
 }
 
-/** Areas stay areas, and lines lines, where the machine can make them so. */
+/** Filled displays get a type that fills, others one that draws lines, if the machine has one. */
 export const typeForFill = (
   types: readonly ProcessingTypeEntry[],
   isFill: boolean,
@@ -54,11 +54,14 @@ export function defaultProcessingType(
   const chosen = typeForFill(getProcessingTypes({ mode, imageType }), isFill);
   if (chosen) return chosen.value;
   if (imageType === ImageType.BITMAP) return 'BITMAP_ENGRAVING';
-  // A machine that offers none, such as a UV printer, makes nothing of it. The next one may be a laser.
+  // A machine that offers no type, such as a UV printer, ignores this. But the next machine may be a laser.
   return isFill ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING';
 }
 
-/** Beside an ultraviolet laser the blue one only frames. What is for a red laser is burnt by the ultraviolet one as it is. */
+/**
+ * Corrects the light source of values from another machine. Next to an ultraviolet laser, the blue one is only used for
+ * framing. Values for a red laser stay as they are.
+ */
 export function withOwnLaser(
   values: ProcessingParams,
   { processingLightSource: own = PlanType.BLUE }: ProcessingParams = {},
@@ -68,8 +71,8 @@ export function withOwnLaser(
 }
 
 /**
- * The parameters of a record that belong to the type. Null tells nothing: a plan may leave something open, as does a set
- * that was saved for displays with different values.
+ * The parameters that belong to the type. Null means undecided: in a plan, or in a set that was saved for displays with
+ * different values.
  */
 export function ownParameters(
   { defaults }: TypeTable,
@@ -89,13 +92,13 @@ export function defaultPlanType(table: TypeTable, type: ProcessingType): string 
   return planTypesOf(table, type)[0] ?? PlanType.OFFICIAL;
 }
 
-/** An entry as the plan filters of the extensions read it. */
+/** An entry in the form that the extensions' plan filters expect. */
 export function currentProcessing(entry: ProcessingEntry, mode: ProcessMode): ProcessingParams {
   const { materialType, planType } = entry;
   return { materialType, planType, mode, ...valuesInEffect(entry) };
 }
 
-/** A plan is for one of the lasers, which it need not name among its values: the other one may be far stronger. */
+/** Adds the laser that a plan is for, if its values don't contain it. The other laser may be far stronger. */
 export function withLight(plan: ProcessingParams, planType = plan.planType): ProcessingParams {
   const isOfLaser = planType === PlanType.BLUE || planType === PlanType.RED;
   return isOfLaser ? { ...plan, processingLightSource: plan.processingLightSource ?? planType } : plan;
@@ -110,17 +113,17 @@ export interface RecommendationRequest {
 
 export interface Recommendation {
   planType: string;
-  /** Empty when the material has no plan for the type. */
+  /** Empty if the material has no plan for the type. */
   data: ProcessingParams;
 }
 
-/** The material's plan of the asked type, or else its first one; of several that for the laser in use. */
+/** The material's plan of the wanted type, or else its first one. If there are several, the one for the current laser. */
 export function recommend(
   { types }: TypeTable,
   { processingType, processingData, planType, filterPlanTypeData }: RecommendationRequest,
 ): Recommendation {
   const listed: unknown = processingData?.[processingType];
-  // A damaged one would end the choice halfway, with the values of the material before.
+  // Damaged plans are skipped. Otherwise this would fail halfway, and leave the last material's values.
   const all = Array.isArray(listed) ? listed.filter((plan): plan is PlanRecord => isRecord(plan)) : [];
   const type = types.find(({ value }) => value === processingType);
   const plans = type?.filterPlanType?.(all, filterPlanTypeData) ?? all;
@@ -134,13 +137,13 @@ export function recommend(
 export interface EntryRecommendationOptions {
   processingData?: PlansByType;
   mode: ProcessMode;
-  /** By default the entry's own. */
+  /** By default the entry's current plan type. */
   planType?: string;
-  /** The laser that the entry is about to get. */
+  /** The laser that the entry is going to have. */
   laser?: unknown;
 }
 
-/** The recommendation for an entry as it stands, reduced to the parameters of its type. */
+/** The recommendation for an entry, reduced to the parameters of its type. */
 export function recommendForEntry(
   table: TypeTable,
   processingType: ProcessingType,

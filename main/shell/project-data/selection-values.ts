@@ -6,7 +6,7 @@ import { valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { imageTypeOf } from './recommendation';
 
-/** Adds a display's values to those of others; where they differ the form shows nothing. */
+/** Adds a display's values to those of others. If they differ, the value is null, and the form shows nothing. */
 export function assignProcessDataValues(
   values: ProcessingParams,
   others: ProcessingParams,
@@ -18,7 +18,7 @@ export function assignProcessDataValues(
   return merged;
 }
 
-/** What the parameter form shows for the selected displays. */
+/** The values that the parameter form shows for the selected displays. */
 export function getProcessDataValues(records: ProjectRecords): ProcessingParams {
   const [first = {}, ...others] = records.selectedIds.map((id) => {
     const { processIgnore, processingType, data } = records.display(id);
@@ -31,7 +31,7 @@ export function getProcessDataValues(records: ProjectRecords): ProcessingParams 
   return others.reduce(assignProcessDataValues, first);
 }
 
-/** The part of it that a saved parameter set keeps. */
+/** The part of these values that is stored in a saved parameter set. */
 export function getSaveParamValues(records: ProjectRecords): ProcessingParams {
   const { processIgnore, processingType, materialType, ...values } = getProcessDataValues(records);
   return values;

@@ -11,20 +11,20 @@ export function limitSpeeds(records: ProjectRecords, canvasId = records.canvasId
   }
 }
 
-/** Gives the display back what it was slowed from. */
+/** Undoes the last speed limit of the display. */
 export function restoreSpeed(entry: ProcessingEntry): void {
   const { slowed, materialType } = entry;
   const values = valuesInEffect(entry);
-  // Another plan may have just this speed.
+  // Another plan may have this speed by chance.
   const isSame = materialType === MaterialType.CUSTOMIZE || slowed?.power === values.power;
   if (slowed && slowed.to === values.speed && isSame) values.speed = slowed.from;
   delete entry.slowed;
 }
 
 /**
- * Keeps the speeds of a display within what the machine allows under the form values of its canvas. As soon as it
- * allows more, the display gets back what it was slowed from: back on the flat bed, a laser that stayed as slow as on
- * rollers would burn many times deeper.
+ * Limits the speeds of a display to what the machine allows with the form values of its canvas. When the machine allows more
+ * again, the original speed returns. Otherwise a laser that was slowed for rollers would burn many times deeper on the flat
+ * bed.
  */
 export function limitSpeed(
   { ext }: ProjectRecords,

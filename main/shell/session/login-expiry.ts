@@ -8,7 +8,7 @@ import { ModuleService } from '../modules/module-service';
 
 const logger = createLogger('[LoginExpiryHandler]');
 
-/** What happens when a service says that the login has expired. */
+/** The reaction when a service reports that the login has expired. */
 export const LoginExpiryHandler = {
   tokenExpiredOverride: undefined as (() => unknown) | undefined,
 

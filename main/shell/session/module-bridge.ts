@@ -5,13 +5,13 @@ import { type UserInfo, userManager } from './user-manager';
 
 const logger = createLogger('[ModuleBridge]');
 
-/** The one way by which device code reads the login and reports that it has expired. */
+/** Device code uses only this to read the login and to report that it has expired. */
 export const ModuleBridge = {
   tokenExpiredHandling: false,
-  /** The last login whose end the phone was told. */
+  /** The last login that was reported to the phone as expired. */
   reportedToken: '',
 
-  /** Whether the phone knows that the present login has ended: every new one can be reported anew. */
+  /** Whether the phone was told that the current login has expired. Each new login can be reported again. */
   get expiredReported(): boolean {
     return this.reportedToken !== '' && this.reportedToken === userManager.token;
   },
@@ -47,7 +47,7 @@ export const ModuleBridge = {
     }
   },
 
-  /** The page's login; without one it takes that of the native app. Empty when nobody is signed in. */
+  /** The page's login. Without one, that of the native app is used. Empty if nobody is signed in. */
   async requireUToken(): Promise<string> {
     if (userManager.token) return userManager.token;
     const token = await this.getKwsUToken();
@@ -58,20 +58,22 @@ export const ModuleBridge = {
     return userManager.token;
   },
 
-  /** Takes a newer login from the native app, or tells it of the expiry: once for each login. */
+  /** Uses a newer login of the native app. If there is none, tells the app once that the current one has expired. */
   async handleUTokenExpired(): Promise<void> {
     const { token: expired } = userManager;
-    // Nothing has expired for somebody who has signed out meanwhile.
+    // If the user has signed out meanwhile, there is nothing to do.
     if (this.tokenExpiredHandling || !expired) return;
     this.tokenExpiredHandling = true;
     try {
       const token = await this.getKwsUToken();
-      // Signed out or in anew meanwhile: another login would end the connection to the user's machine.
+      // If the user has signed out or in again meanwhile, his login stays: another one would end the connection to his
+      // machine.
       if (userManager.token !== expired) return;
       if (token && token !== expired && !userManager.hasLeft(token)) {
         logger.log('[ModuleBridge] 20101：原生 token 有效，刷新 web 侧登录态');
         userManager.updateUToken(token);
-        // The phone may offer again what it was told had ended: it is told once more if that still holds.
+        // The phone may offer a login again that was reported as expired. If it is still expired, that must be reported once
+        // more.
         this.reportedToken = '';
       } else if (this.expiredReported) {
         logger.log('[ModuleBridge] 20101：本轮已上抛过 uToken 过期，跳过重复上抛');

@@ -1,10 +1,10 @@
 interface TokenMessage {
   token: string;
-  /** The account pages' address, for which the native app keeps the login cookie. */
+  /** The address of the account pages. The native app stores the login cookie for it. */
   url: string;
 }
 
-/** Hands the login to whichever receiver the native app offers; an empty message drops its cookie. */
+/** Sends the login to the native app's receiver. An empty message deletes its cookie. */
 export function sendTokenToApp(message: TokenMessage): void {
   globalThis.updateToken?.postMessage(JSON.stringify(message));
   globalThis.webkit?.messageHandlers?.updateToken?.postMessage(message);

@@ -1,10 +1,10 @@
-/** Puts the user manager where the native side looks for it, and keeps it in step with other web views. */
+/** Puts the user manager where the native side expects it, and keeps it in line with other web views. */
 import { LifecycleListeners } from '../app/lifecycle-listeners';
 import { userManager } from './user-manager';
 
 Object.assign(globalThis, { _userManager: userManager });
 
-/** They sign in and out by the same storage: reading it anew brings the change. */
+/** Other web views sign in and out in the same storage. Reading the token notices their changes. */
 const look = () => void userManager.token;
 addEventListener('storage', look);
 LifecycleListeners.add('@orvel/session', look);

@@ -10,7 +10,7 @@ const ben = { uuid: 'ben', email: 'ben@orvel.test' };
 const EXPIRED = { code: 20101 };
 
 const phone = { token: '', reports: 0 };
-/** What the cloud answers to a token; a test may keep an answer back. */
+/** What the cloud answers for each token. A test may hold back an answer. */
 let answers: Record<string, unknown>;
 const sent: unknown[] = [];
 
@@ -74,7 +74,7 @@ test('without a login the phone is asked, never the cloud', async () => {
   phone.token = 'A';
   await callCloud();
   expect(userManager.token).toBe('A');
-  // The phone may go on offering what the user has left.
+  // The phone may still offer the login that the user has left.
   userManager.logout();
   await expect(callCloud()).rejects.toThrow('nobody is signed in');
 });
@@ -104,7 +104,7 @@ test('nobody waits for an account service that keeps silent', async () => {
   void userManager.confirmUser().then(confirmed);
   await vi.advanceTimersByTimeAsync(3100);
   expect(confirmed).toHaveBeenCalledWith(anna);
-  // The question itself ends, too: others would share it.
+  // The request itself must end as well, as later callers would share it.
   await vi.advanceTimersByTimeAsync(30_000);
   vi.useRealTimers();
 });
@@ -115,7 +115,7 @@ test('while nobody tells whose a renewed login is, it counts as the same user’
   answers.A2 = '<html>Bad gateway</html>';
   userManager.updateUToken('A2');
   expect(await userManager.confirmUserId()).toBe('anna');
-  // So it does after a new start of the app, but not once he has signed out.
+  // This also holds after a new start of the app, but not after signing out.
   expect(await new UserManager().confirmUserId()).toBe('anna');
   userManager.logout();
   localStorage.setItem('uToken', 'A2');
@@ -144,10 +144,10 @@ test('a login that was left stays so though the web view has forgotten that', as
   expect(restart('A')).toBe('');
   userManager.updateUToken('B');
   expect([restart('A'), restart('B')]).toEqual(['', 'B']);
-  // The same login may be taken up once more.
+  // The user may sign in again with the same login.
   userManager.updateUToken('A');
   expect([restart('A'), restart('B')]).toEqual(['A', '']);
-  // Those of one user may end alike.
+  // Different logins of one user may have the same ending.
   for (const token of ['1 of anna.smith', '2 of anna.smith']) userManager.updateUToken(token);
   expect(restart('2 of anna.smith')).not.toBe('');
 });

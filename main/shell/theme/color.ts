@@ -4,7 +4,7 @@ export interface Rgb {
   b: number;
 }
 
-/** Hue in degrees, saturation and value in 0..1. */
+/** Hue in degrees, saturation and value from 0 to 1. */
 export interface Hsv {
   h: number;
   s: number;
@@ -22,7 +22,7 @@ export function hexToHsv(text: string): Hsv {
   const { r, g, b } = hexToRgb(text) ?? { r: 0, g: 0, b: 0 };
   const max = Math.max(r, g, b);
   const range = max - Math.min(r, g, b);
-  // A grey has the hue of red.
+  // `|| 1` avoids a division by zero. A grey gets the hue of red.
   const share = (difference: number) => difference / (range || 1);
   const sectors = [(share(g - b) + 6) % 6, share(b - r) + 2, share(r - g) + 4];
   return { h: sectors[[r, g, b].indexOf(max)]! * 60, s: max === 0 ? 0 : range / max, v: max / 255 };
@@ -44,7 +44,7 @@ function wrapHue(hue: number): number {
   return ((hue % 360) + 360) % 360;
 }
 
-/** The signed shortest way from hue `a` to hue `b`. */
+/** The shortest way from hue `a` to hue `b`, with its sign. */
 export function hueDifference(a: number, b: number): number {
   return wrapHue(b - a + 180) - 180;
 }

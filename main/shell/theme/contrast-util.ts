@@ -9,7 +9,7 @@ function linear(channel: number): number {
   return value <= 0.03928 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }
 
-/** Contrast after the formula of WCAG 2.0. */
+/** The contrast according to WCAG 2.0. */
 export const ContrastUtil = {
   TEXT_COLORS,
   hexToRgb,
@@ -22,7 +22,7 @@ export const ContrastUtil = {
     return (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05);
   },
 
-  /** True where white text reads better than black text. */
+  /** Whether white text is easier to read than black text. */
   getBestTextColor({ r, g, b }: Rgb): boolean {
     const luminance = ContrastUtil.getRelativeLuminance(r, g, b);
     return (

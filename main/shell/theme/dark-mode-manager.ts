@@ -3,7 +3,7 @@ import { ThemeMode, ThemeStyle } from './theme-style';
 
 const STORAGE_KEY = 'isDarkMode';
 
-/** The appearance that pages and extensions pick pictures and colours by. */
+/** Whether the page is dark. Pages and extensions choose their pictures and colours by it. */
 export const DarkModeManager = {
   isDarkMode: ref(false),
   mediaQueryList: undefined as MediaQueryList | undefined,
@@ -31,7 +31,7 @@ export const DarkModeManager = {
     this.mediaQueryList = query;
     this.mediaQueryListener = listener;
     listener(query);
-    // Older web views know only the first form of listening.
+    // Older web views only support `addListener`.
     if (query.addEventListener) query.addEventListener('change', listener);
     else query.addListener(listener);
   },

@@ -13,7 +13,7 @@ export interface FontFaceRecord {
   descentOverride?: string;
 }
 
-/** A font of the app's configuration: a file name and its remote address. */
+/** A font in the app's configuration, with its file name and remote address. */
 export interface CustomFont {
   name?: string;
   url?: string;
@@ -33,7 +33,7 @@ const FONTS_ID = 'dynamic-fonts';
 const MONOGRAM_ID = 'dynamic-fonts-monogram';
 const CTA_ID = 'cta-text-transform';
 
-/** The longest that the page waits for its fonts before it shows texts in those of the system. */
+/** How long the page waits for its fonts. After that, texts are shown in the system's font. */
 const FONT_WAIT_MS = 1000;
 const CUSTOM_WEIGHTS = [400, 500, 700];
 
@@ -61,7 +61,7 @@ function faceRule(face: FontFaceRecord): string {
   return `@font-face {\n${lines.join('\n')}\n}\n`;
 }
 
-/** Gives the page its font: the brand's, the default one, or that of a shop. */
+/** Loads the page's font: the brand's, the default one, or that of a shop. */
 class FontFaceLoader {
   readonly loadedFonts = new Set<string>();
   customFonts: CustomFont[] = [];

@@ -1,6 +1,6 @@
 /**
- * The font files of the app. One variable file holds all weights. The brand family's own files are licensed
- * apart; Inter stands in for it.
+ * The font files of the app. One variable file contains all weights. The brand's own font has a separate licence, so Inter
+ * is used instead.
  */
 
 import interItalic from '@fontsource-variable/inter/files/inter-latin-wght-italic.woff2?url';

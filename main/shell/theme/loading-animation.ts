@@ -1,4 +1,4 @@
-/** Two arcs, green and blue, that chase each other around a ring: one turn in 44 frames. */
+/** Two arcs, green and blue, that chase each other around a ring. One turn takes 44 frames. */
 const FIRST_FRAME = 20;
 const LAST_FRAME = 64;
 const CENTER = [160, 160, 0];

@@ -1,6 +1,6 @@
 import { type Hsv, hexToHsv, hsvToHex, hueDifference, hueDistance, mixHue } from './color';
 
-/** The two designed palettes, shades 100 to 1000, whose curves shape every generated one. */
+/** Two palettes made by designers, with the shades 100 to 1000. All generated palettes follow their curves. */
 const BLUE = '#E6ECFA #C1D2F4 #9FBBF4 #759FF4 #3B77F4 #0050F4 #0048DB #003BB5 #002E8C #002166'.split(' ');
 const ORANGE = '#FFF4EB #FFE3CC #FFC399 #FFA065 #FF7933 #FF4F00 #DB3D00 #B82D01 #941F00 #701401'.split(' ');
 const BASE_INDEX = 5;
@@ -55,7 +55,7 @@ const LIGHTER_BLEND = [
 ];
 const DARKER_BLEND = [0.6885276286762289, 0.4510306742676467, 0.7539695789182941, 0.7098577090406557];
 
-/** Ten shades for the light appearance, shade 100 first. */
+/** Ten shades for the light appearance, from 100 to 1000. */
 export function generateLightPalette(color: string): string[] {
   const { h, s, v } = hexToHsv(color);
   const weights: Weights = { warm: hueWeight(h, WARM_HUE), blue: hueWeight(h, BLUE_HUE) };
@@ -127,7 +127,7 @@ export function generateLightPalette(color: string): string[] {
   return assemble(color, lighter, darker);
 }
 
-/** By step away from shade 600. */
+/** By the distance from shade 600. */
 const DIMMED = {
   value: [0.924, 0.777, 0.584, 0.454, 0.332],
   saturation: [1, 1, 0.993, 0.963, 0.949],
@@ -140,7 +140,7 @@ const BRIGHTENED = {
 };
 const PURE_HUES = [0, 60, 120, 180, 240, 300];
 
-/** Ten shades for the dark appearance, where low shades are the dark ones. */
+/** Ten shades for the dark appearance. Here the low shades are the dark ones. */
 export function generateDarkPalette(color: string): string[] {
   const { h, s, v } = hexToHsv(color);
   const warm = hueWeight(h, WARM_HUE);

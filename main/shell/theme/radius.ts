@@ -4,7 +4,7 @@ const MAX_RADIUS = 24;
 
 const rem = (px: number) => `${Number((px / REM).toFixed(4))}rem`;
 
-/** The kit's corner radii, each scaled to its component's height from one radius. */
+/** The corner radii of the component kit. Each is calculated from one radius and the component's height. */
 export function buildRadiusVars(radius: number): Record<string, string> {
   const full = Number.isNaN(Number(radius)) ? 0 : Math.min(Math.max(Number(radius), 0), MAX_RADIUS);
   const half = full / 2;

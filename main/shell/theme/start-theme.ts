@@ -4,7 +4,7 @@ import { DarkModeManager } from './dark-mode-manager';
 import { fontFaceLoader } from './font-face-loader';
 import { ThemeColorManager } from './theme-color-manager';
 
-/** Gives the page its font and colours, and keeps them in step with the system's appearance. */
+/** Sets the page's font and colours, and follows the system's appearance. */
 export function startTheme(): void {
   void fontFaceLoader.init();
   DarkModeManager.startSystemSync();

@@ -35,7 +35,7 @@ const colorPalette = computed(() => {
   return { primary, primaryColor: color, colorMap };
 });
 
-/** The brand colour, the shades made from it and what the component kit takes of them. */
+/** The brand colour, its shades, and the values that the component kit needs from them. */
 export const ThemeColorManager = {
   primaryColor,
   currentThemeStyle,
@@ -53,7 +53,7 @@ export const ThemeColorManager = {
     this.setPrimaryColor(currentBrandColor.value);
   },
 
-  /** Also to be called after a change of appearance: only this writes the page's colours. */
+  /** Must also be called after a change of appearance, as only this sets the page's colours. */
   setPrimaryColor(color: string): void {
     primaryColor.value = color;
     this.applyThemeColor();

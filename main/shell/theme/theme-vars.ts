@@ -3,7 +3,7 @@ import { ContrastUtil } from './contrast-util';
 import { buildRadiusVars } from './radius';
 
 export interface ThemeVarsInput {
-  /** The brand colour and its ten shades, shade 100 first. */
+  /** The brand colour and its ten shades, from 100 to 1000. */
   brand: string;
   shades: string[];
   baseFont: string;

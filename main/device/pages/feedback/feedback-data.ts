@@ -1,8 +1,10 @@
-/** What kind of report it is. The support service takes the values as they are. */
+/** The kind of report, in the words that the support service expects. */
 export const FeedbackEventType = { feedback: '快速上报', connect: '连接失败', process: '加工失败' } as const;
 export type FeedbackKind = keyof typeof FeedbackEventType;
 
-/** A report as the support service takes it: files lie in the object store, and their addresses stand here. */
+/**
+ * A report in the support service's format. Files are stored in the object store, and the report contains their addresses.
+ */
 export interface FeedbackData {
   enterpriseId: number;
   storeId: number;
@@ -15,14 +17,14 @@ export interface FeedbackData {
   eventType: string;
   /** The page on which the problem arose. */
   errorPage?: string;
-  /** The issue in the user's language, or in the user's words. */
+  /** The chosen issue in the user's language, or the user's own words. */
   feedBackExperience?: string;
   feedBackMedias?: string[];
   feedBack?: string;
   contact?: string;
 }
 
-/** All fields have their place from the start: whatever is filled in first, the report keeps this order. */
+/** Lists all fields from the start, so that the report always has this order. */
 export const emptyFeedbackData = (): FeedbackData => ({
   enterpriseId: 0,
   storeId: 0,
@@ -43,7 +45,7 @@ export const emptyFeedbackData = (): FeedbackData => ({
 const isEmpty = (value: unknown) =>
   value === '' || value === undefined || value === null || (Array.isArray(value) && value.length === 0);
 
-/** What has nothing to say becomes absent. */
+/** Sets empty fields to undefined. */
 export function withoutEmptyFields(fields: Partial<FeedbackData>): Partial<FeedbackData> {
   const entries = Object.entries(fields).map(([name, value]) => [name, isEmpty(value) ? undefined : value]);
   return Object.fromEntries(entries);

@@ -19,20 +19,20 @@ const logger = createLogger('[Feedback]');
 
 const BUCKET_WORD = 'threnwick-app_v2';
 const REPORT_TIMEOUT = 60_000;
-/** The video itself waits for its thumbnail. */
+/** The upload of a video waits for its thumbnail. */
 const THUMBNAIL_TIMEOUT = 10_000;
-/** What the phone's picker calls photos and videos together. */
+/** The type by which the phone's picker offers photos and videos together. */
 const PHOTOS_AND_VIDEOS = 6;
 const MOST_FILES = 10;
 
 type OnAbortReady = (abort: () => void) => void;
 
-/** What a caller hears of one upload, in this order of arguments. */
+/** The listeners of one upload, as positional arguments. */
 export type UploadListeners = [
   onSuccess?: (address: string) => void,
   onProgress?: (percent: number) => void,
   onError?: (error: unknown) => void,
-  /** Takes an operation that ends the transfer. */
+  /** Gets a function that aborts the transfer. */
   onAbortReady?: OnAbortReady,
 ];
 
@@ -44,7 +44,7 @@ async function toPictureFile(dataUrl: string): Promise<File | undefined> {
   return new File([picture], 'thumbnail', { type: picture.type });
 }
 
-/** Completes with the public address. */
+/** Resolves with the file's public address. */
 function storeFile(file: Blob, objectName: string, ...listeners: UploadListeners): Promise<string> {
   const [onSuccess, onProgress, onError, onAbortReady] = listeners;
   return new Promise((resolve, reject) => {
@@ -65,7 +65,7 @@ function storeFile(file: Blob, objectName: string, ...listeners: UploadListeners
   });
 }
 
-/** Gathers what a report needs from app, machine and user, stores it and sends the report. */
+/** Collects what a report needs from the app, the machine and the user, uploads the files and sends the report. */
 export const feedbackManager = {
   async getDeviceInfo(address?: string): Promise<Partial<DeviceInfo> | undefined> {
     const ip = addressOf(address);
@@ -109,7 +109,7 @@ export const feedbackManager = {
     try {
       await QoApi.logger.flush();
       const path = QoApi.logger.getDiskLoggerFilePath();
-      // The form in which the file service reads it there.
+      // On Android the file service expects the path in this form.
       const source = feedbackUtils.isAndroid() ? `localhost${path}` : path;
       const log = await QoApi.fileHelper.fetchFile(source, false);
       return new File([log], 'appLogCache.txt', { type: 'application/octet-stream; charset=utf-8' });
@@ -119,7 +119,7 @@ export const feedbackManager = {
     }
   },
 
-  /** Nothing when the machine gives no log. */
+  /** Null if the machine has no log; undefined without a valid address. */
   async getFirmwareLogFile(address?: string): Promise<File | null | undefined> {
     const ip = addressOf(address);
     if (!feedbackUtils.isValidIPv4(ip)) return undefined;
@@ -148,17 +148,17 @@ export const feedbackManager = {
     return storeFile(file, `${feedbackUtils.getCurrentDate()}/${name}`, ...listeners);
   },
 
-  /** Empty when no picture could be made. */
+  /** Returns the thumbnail's address, or the empty text if none could be made. */
   async uploadVideoThumbnail(video: Blob, uuid: string, date: string): Promise<string> {
     const picture = await toPictureFile(await captureVideoThumbnail(video, THUMBNAIL_TIMEOUT));
     return picture ? storeFile(picture, `${date}/${uuid}.jpeg`) : '';
   },
 
-  /** Completes once the transfer has begun, and fails for a file that is refused or can't be read. */
+  /** Resolves when the transfer has begun. Fails if the file is not allowed or can't be read. */
   async uploadMediaFile(
     path: string,
     uuid: string,
-    /** Hears of a video's thumbnail first, then of the file. */
+    /** Called first with the address of a video's thumbnail, then with that of the file. */
     onSuccess?: (address: string, uuid: string, thumbnail: string) => void,
     onProgress?: (percent: number, uuid: string) => void,
     onError?: (error: unknown, uuid: string) => void,
@@ -172,7 +172,7 @@ export const feedbackManager = {
       throw new Error('neither a photo nor a video');
     }
     const content = await QoApi.fileHelper.fetchFile(path, false);
-    // As long as the phone has it in the cloud alone.
+    // The phone returns an empty file if the photo is only in its cloud.
     if (!content.size) throw new Error('the file is empty');
     if (content.size > limit.bytes) {
       const { message, uniqueId } = limit;
@@ -200,7 +200,8 @@ export const feedbackManager = {
 
   async selectAppPhotoFiles(limit = MOST_FILES, type = PHOTOS_AND_VIDEOS): Promise<string[]> {
     if (location.pathname.includes('index.html')) closeEditorPage();
-    // It neither locks the page nor stays: a picker that was closed may never answer, and somebody may have to cancel a job.
+    // This toast doesn't block the page, and is closed in any case: the picker may never answer after it was closed, and the
+    // user may have to cancel a job.
     const waiting = vyxApp.modal?.showToast({ icon: 'loading', message: 'loading...' });
     try {
       const paths: unknown = await QoApi.fileHelper.openDialog({ type, selectionLimit: limit });

@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { feedbackManager } from './feedback-manager';
 import { feedbackUtils } from './feedback-utils';
 
-/** The way by which screens reach the album and the kinds of files. */
+/** Gives screens access to the album and the kinds of files. */
 export const useFeedbackStore = defineStore('feedback_store_module', () => {
   const { isVideoFile, isImageFile, generateUUID, fileTypeMap, getFileName } = feedbackUtils;
   return {

@@ -6,7 +6,7 @@ import { fileTypeMap, getFileName, isImageFile, isVideoFile } from './media-file
 
 const OCTET = /^\d{1,3}$/;
 
-/** The small things that reports need. */
+/** Small helpers for reports. */
 export const feedbackUtils = {
   async getAppVersions(): Promise<string> {
     const version = (await getVersionInfo())?.version || '0.0.0';

@@ -49,12 +49,12 @@ interface FeedbackState {
   checkUsbIng: boolean;
   isUsbConnected: UsbState;
   isNewProtocolDevice: boolean;
-  /** It lies over the page until it is closed, and the page makes room for it. */
+  /** Whether a toast covers the page until it is closed. The page then leaves room for it. */
   hasLastingToast: boolean;
   uploadFirmwareLogLoading: boolean;
   uploadFirmwareLogProgress: number;
   uploadFirmwareLogOssUrl: string;
-  /** "<percent>%<uuid>" of the file that was heard of last. */
+  /** "<percent>%<uuid>" of the file that last reported its progress. */
   uploadImgProgress: string;
   abortMap: Map<string, () => void>;
 }
@@ -73,11 +73,13 @@ interface FeedbackEffects {
 }
 
 const FIRMWARE_LOG = 'abort-upload-firmware-log';
-/** Behind a dead transfer, who has stayed on the page still has his text, and can send it again. */
+/**
+ * The longest wait for the upload of the app's log. After that, a user who is still on the page can send his report again.
+ */
 const APP_LOG_TIMEOUT = 180_000;
 const done = (): Done => ({ status: true });
 
-/** For development: machines without a cable give their log over the Wi-Fi. */
+/** For development: fetches the log over the Wi-Fi instead of the cable. */
 const getsLogByWifi = () => localStorage.getItem('getExtLogByWifi') === 'wifi';
 
 interface Toast {
@@ -89,7 +91,7 @@ interface Toast {
 }
 
 function toast({ duration = 3000, ...options }: Toast) {
-  // A tap takes away the one that stays.
+  // A toast without a time limit is closed by a tap.
   vyxApp.modal?.showToast({ ...options, duration, onClick: closeToast });
 }
 
@@ -104,7 +106,7 @@ const OTHER_MACHINE: Toast = {
   uniqueId: 'usb_connected_warning',
 };
 
-/** A report from its first photo until support has it. The popup's screens share it. */
+/** One report, from its first photo until support has received it. All screens of the popup share it. */
 export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffects> {
   protected createState(): FeedbackState {
     return {
@@ -148,7 +150,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
       this.sendEffect({ feedbackStatus: done() });
     } catch (error) {
       logger.error('feedback-日志上报数据失败', failureRecord(error));
-      // Who has left the page may look elsewhere by now.
+      // A user who has left the page may not notice a short toast.
       const duration = this._effectScope.active ? undefined : 20_000;
       toast({
         icon: 'error',
@@ -161,7 +163,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
     }
   }
 
-  /** Whether a machine hangs on the cable; its log is then stored. */
+  /** Whether a machine is connected by cable. If so, its log is uploaded. */
   private async addConnectedMachine(): Promise<boolean> {
     if (!(await onlineDeviceManager.checkUSBDevice())) {
       toast(CABLE_MISSING);
@@ -198,7 +200,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
     toast({ ...message, duration: 0, onClose: () => this.updateState({ hasLastingToast: false }) });
   }
 
-  /** The log of the machine that the report is about, and of no other one. */
+  /** Fetches the log of the machine that the report is about. If another machine is connected, the user is told. */
   private async fetchFirmwareLog(checkType: Exclude<FeedbackKind, 'feedback'>): Promise<void> {
     this.updateState({ uploadFirmwareLogLoading: true });
     this.sendEffect({ uploadFirmwareLogStart: done() });
@@ -221,7 +223,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
     }
   }
 
-  /** Without an address it is on the cable. */
+  /** The machine that the report is about. Without an address it is read over the cable. */
   private machineInQuestion(checkType: 'connect' | 'process'): { sn?: string; address?: string } {
     const overWifi = getsLogByWifi();
     if (checkType === 'process') {
@@ -256,7 +258,7 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
         this.sendEffect({ uploadFirmwareLogStart: done() });
       },
     );
-    // The machine has given none.
+    // The machine has returned no log.
     if (!stored) fail();
   }
 

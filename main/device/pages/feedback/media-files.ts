@@ -41,7 +41,7 @@ export function fileTypeMap(path: string): string {
 
 export interface MediaLimit {
   bytes: number;
-  /** What the user is told of a larger file. */
+  /** The message for a file that is larger. */
   message: string;
   uniqueId: string;
 }
@@ -57,7 +57,7 @@ const VIDEO_LIMIT: MediaLimit = {
   uniqueId: 'upload_video_max_size',
 };
 
-/** Nothing for a file that is neither photo nor video. */
+/** Undefined for a file that is neither a photo nor a video. */
 export function limitOf(name: string): MediaLimit | undefined {
   if (isImageFile(name)) return PHOTO_LIMIT;
   return isVideoFile(name) ? VIDEO_LIMIT : undefined;

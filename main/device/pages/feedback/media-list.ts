@@ -6,7 +6,7 @@ export const MOST_MEDIA = 10;
 /** A photo or video of the report, from its choice until it is stored. */
 export interface MediaItem extends UploaderItem {
   uuid: string;
-  /** Of a file of this phone. */
+  /** The path of a file on this phone. */
   path?: string;
   /** The public address once the file is stored. */
   ossUrl?: string;
@@ -17,10 +17,10 @@ const kindOf = (name: string) => {
   return { isVideo, isImage: !isVideo, showInPreview: !isVideo };
 };
 
-/** Its upload begins, also once more. */
+/** The state of a file whose upload begins, or begins again. */
 export const begun = (): Partial<MediaItem> => ({ status: 'uploading', message: '0%' });
 
-/** A file of this phone, whose upload begins. */
+/** A file on this phone, whose upload begins. */
 export const pickedItem = (uuid: string, path: string, url: string): MediaItem => ({
   uuid,
   path,
@@ -29,7 +29,7 @@ export const pickedItem = (uuid: string, path: string, url: string): MediaItem =
   ...kindOf(path),
 });
 
-/** A file that another phone has stored already. Only a video is not ready: it wants its thumbnail. */
+/** A file that another phone has already uploaded. A photo is ready at once; a video still needs its thumbnail. */
 export function scannedItem(uuid: string, address: string): MediaItem {
   const kind = kindOf(address.split(/[?#]/)[0]!);
   return {
@@ -44,7 +44,7 @@ export function scannedItem(uuid: string, address: string): MediaItem {
   };
 }
 
-/** Photos stand before videos. */
+/** Inserts the item so that photos come before videos. */
 export function addMedia(list: readonly MediaItem[], item: MediaItem): MediaItem[] {
   const at = item.isVideo ? list.length : list.findLastIndex(({ isImage }) => isImage) + 1;
   return list.toSpliced(at, 0, item);
@@ -58,7 +58,7 @@ export function changeMedia(
   return list.map((item) => (item.uuid === uuid ? { ...item, ...changes(item) } : item));
 }
 
-/** A late report leaves a file alone that has come to its end. */
+/** A late progress report must not change a file whose upload has ended. */
 export const progressed = (percent: number) => (item: MediaItem) =>
   percent > 0 && item.status === 'uploading' ? { message: `${percent}%` } : {};
 

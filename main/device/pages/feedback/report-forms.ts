@@ -1,8 +1,8 @@
 import type { FeedbackKind } from './feedback-data';
 
-/** The three reports. Texts are message keys. */
+/** One of the three reports. Texts are message keys. */
 export interface ReportForm {
-  /** What may be the matter; the last one asks for the user's own words. A form without them asks less. */
+  /** The issues to choose from. The last one asks for the user's own words. A form without issues has fewer fields. */
   issues: readonly string[];
 }
 
@@ -48,7 +48,7 @@ export interface ReportEntries {
   contact: string;
 }
 
-/** The issue in words; empty as long as there is none. */
+/** The text of the chosen issue, or the empty text. */
 export function issueText(
   form: ReportForm,
   { issue, otherIssue }: ReportEntries,
@@ -64,7 +64,7 @@ export interface ReportReadiness {
   isMachineLogStored: boolean;
 }
 
-/** Support can't help with a failure without its issue and the machine's log. */
+/** For a failure, support needs the issue and the machine's log. */
 export function canSubmit(
   form: ReportForm,
   entries: ReportEntries,

@@ -4,7 +4,7 @@ import type { ScanUploadAnswer } from './scan-upload';
 
 const storeId = () => localStorage.getItem('storeId') ?? '';
 
-/** What has become of an upload by another phone. Without a `uuid` a new one begins. */
+/** Asks for the state of an upload from another phone. Without a `uuid` a new one is created. */
 export function queryScanUploadStatus(params: { uuid?: string; storeId: string }): Promise<ScanUploadAnswer> {
   return getRequest(REQUEST_SEVER.DEFAULT)({ url: '/v2/store/upload-log/status', params });
 }

@@ -10,17 +10,17 @@ export interface ScanUploadOptions {
   /** The address of the page that the other phone opens. */
   addressOf(uuid: string, limitCount: number): string;
   onAddress(address: string): void;
-  /** The other phone is at work. */
+  /** The other phone is uploading. */
   onPending(): void;
   onDone(medias: string[]): void;
-  /** The cloud has not answered several times in a row. It is asked on. */
+  /** The cloud has not answered several times in a row. The polling continues. */
   onSilence(): void;
 }
 
 const POLL_INTERVAL = 1000;
 const SILENCE = 3;
 
-/** Asks every second what another phone has uploaded, until it is done. Answers an operation that stops it. */
+/** Asks every second which files another phone has uploaded, until it is done. Returns a function that stops this. */
 export function followScanUpload(options: ScanUploadOptions): () => void {
   let uuid: string | undefined;
   let isStopped = false;
@@ -34,7 +34,7 @@ export function followScanUpload(options: ScanUploadOptions): () => void {
       failures = 0;
       take(answer.data);
     } else if (++failures === SILENCE) options.onSilence();
-    // One after another: two at once would begin two uploads, or bring the files twice.
+    // Never two requests at once: they could create two uploads, or deliver the files twice.
     if (!isStopped) timer = setTimeout(poll, POLL_INTERVAL);
   }
 

@@ -5,12 +5,12 @@ const logger = createLogger('[Uploader]');
 const HALF_AN_HOUR = 1_800_000;
 const SECOND_TRY = 100;
 const QUALITY = 0.8;
-/** From here on a video element has a picture to draw. */
+/** The `readyState` from which a video element has a picture to draw. */
 const HAS_FRAME = 2;
 
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** The first frame of a video as the address of a JPEG picture. */
+/** The first frame of a video as a data URL of a JPEG picture. */
 export function captureVideoThumbnail(file: Blob, timeoutMs = HALF_AN_HOUR): Promise<string> {
   const video = document.createElement('video');
   const canvas = document.createElement('canvas');
@@ -23,7 +23,7 @@ export function captureVideoThumbnail(file: Blob, timeoutMs = HALF_AN_HOUR): Pro
     return canvas.toDataURL('image/jpeg', QUALITY);
   };
 
-  /** Safari has no frame before the video has played. */
+  /** In Safari there is no frame to draw before the video has played. */
   async function playOnce(): Promise<void> {
     try {
       await video.play();

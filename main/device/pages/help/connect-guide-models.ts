@@ -32,7 +32,7 @@ interface UsbPictures {
   connected: GuidePicture;
 }
 
-/** The cable into the machine, then into the phone or terminal. */
+/** How to connect the cable: first to the machine, then to the phone or terminal. */
 function usb(first: GuideStep, { cable, port, connected }: UsbPictures, ...rest: HelpItem[]): ConnectionType {
   return {
     name: 'USB',
@@ -47,7 +47,7 @@ function usb(first: GuideStep, { cable, port, connected }: UsbPictures, ...rest:
 
 const timedOut = item('connection_timed_connection', text('try_adding_device'));
 
-/** The lasers that show their network on a display of their own. */
+/** For lasers that show their network on their own display. */
 const laserWifi = (bluetooth: GuidePicture, terminal: GuidePicture, done: GuidePicture) =>
   wifi(
     item(

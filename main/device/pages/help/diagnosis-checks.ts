@@ -11,7 +11,7 @@ export interface DiagnosisCheckItem {
   status: DiagnosisCheckStatus;
   title: string;
   goBtnText: string;
-  /** What the user can do about it, step by step. */
+  /** What the user can do if the check fails, step by step. */
   description: readonly string[];
 }
 
@@ -45,7 +45,7 @@ const diagnosisChecks: readonly Omit<DiagnosisCheckItem, 'status'>[] = [
   },
 ];
 
-/** The machine whose connection failed, as far as it is known. */
+/** The machine whose connection failed. Unknown fields are missing. */
 export interface DiagnosedDevice {
   usbIp?: string;
   isBind?: boolean;
@@ -55,11 +55,11 @@ export interface DiagnosedDevice {
   ip?: string;
 }
 
-/** What the checks ask of the phone. */
+/** What the checks need from the phone. */
 export interface DiagnosisPhone {
-  /** Asks the user when it has to. */
+  /** Asks the user for the permission if necessary. */
   mayReadWifiName(): Promise<boolean>;
-  /** The empty text without a Wi-Fi, nothing when the phone does not tell. */
+  /** The empty text without a Wi-Fi; null or undefined if the phone doesn't tell. */
   getWifiName(): Promise<string | null | undefined>;
   isVpnOpen(): Promise<boolean>;
   ping(address: string, timeoutMs: number): Promise<boolean>;
@@ -68,13 +68,13 @@ export interface DiagnosisPhone {
 const PINGS = 3;
 const PING_TIMEOUT = 1500;
 const SLOWEST_MEAN = 1000;
-/** A result can be read before the next check begins. */
+/** Gives the user time to read a result before the next check begins. */
 const RESULT_PAUSE = 300;
-/** Android's word for it while the phone's location is switched off, whatever the app may use. */
+/** Android returns this name while the phone's location is switched off, even if the app may use it. */
 const UNKNOWN_NAME = '<unknown ssid>';
 
 async function isOnSameWifi(device: DiagnosedDevice, phone: DiagnosisPhone): Promise<boolean> {
-  // A network that isn't known is no other one.
+  // If one of the names is unknown, the check passes.
   if (device.usbIp || !device.isBind || !device.wifi || !(await phone.mayReadWifiName())) return true;
   const name = (await phone.getWifiName()) ?? UNKNOWN_NAME;
   return [device.wifi, UNKNOWN_NAME].includes(name);
@@ -105,8 +105,8 @@ const runs: Record<
 };
 
 /**
- * Runs all checks, one after another, and publishes the list with every step. A check that can't be made tells
- * nothing of the network, so it counts as passed.
+ * Runs all checks, one after another, and publishes the list after every step. If a check itself fails, it counts as passed,
+ * as it says nothing about the network.
  */
 export async function runDiagnosis(
   device: DiagnosedDevice,

@@ -42,7 +42,7 @@ const guideScenes = {
 
 export type GuidePicture = keyof typeof guideScenes;
 
-/** The address of a picture, in which the model shows itself. */
+/** The address of a picture that shows the given model. */
 export function drawGuidePicture(name: GuidePicture, deviceCode: string, isDark: boolean): string {
   const model = machineModels.find((candidate) => namesOf(candidate).includes(deviceCode));
   return drawPicture(guideScenes[name], { ...model?.picture, isDark });

@@ -21,7 +21,7 @@ export interface ConnectHelperOptions {
   onClose?: () => void;
 }
 
-/** Each has one place on the page, so a new one replaces the former. */
+/** Each popup has one place on the page, so a new one replaces the last one of its kind. */
 async function open(
   load: () => Promise<{ default: Component }>,
   options: object,
@@ -36,14 +36,14 @@ async function open(
 
 const report = (error: unknown) => logger.error('the help could not be shown', failureRecord(error));
 
-/** Examines the network between the phone and the machine whose connection failed. */
+/** Checks the network between the phone and the machine whose connection failed. */
 export function showConnectionTroubleshooting(options: TroubleshootingOptions = {}): void {
   open(() => import('./ConnectionTroubleshooting.vue'), options, 'connection-troubleshooting').catch(report);
 }
 
-/** Shows how a machine is connected, step by step. */
+/** Shows how to connect a machine, step by step. */
 export function showConnectHelper(options: ConnectHelperOptions = {}): void {
-  // It tells its caller when it has gone.
+  // Not removed at once, as the component tells its caller after it has closed.
   const removeAfter = 1000;
   open(() => import('./ConnectHelperModel.vue'), options, 'connect-helper-mount-node', removeAfter).catch(
     report,

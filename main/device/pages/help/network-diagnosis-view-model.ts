@@ -27,7 +27,8 @@ interface DiagnosisState {
 }
 
 /**
- * The name of the phone's Wi-Fi is a matter of its location. An iPhone that tells only roughly where it is gives an empty one.
+ * Phones tell the name of their Wi-Fi only to apps that may use the location. An iPhone with only the approximate location
+ * allowed returns an empty name.
  */
 async function mayReadWifiName(): Promise<boolean> {
   const { permission } = QoApi;

@@ -13,13 +13,13 @@ test('of machines that look the same in the list each shows the end of its seria
   ];
   const names = machines.map((item) => nameInList(item, machines));
   expect(names).toEqual(['Tarvo (0001)', 'Tarvo (0002)', 'Workshop', 'Tarvo']);
-  // A text doesn't show the model. The name may be newer than the list's.
+  // A text about a machine doesn't show its model, and its name may be newer than the list's.
   const tell = (name: string, snCode: string) => tellApart({ name, snCode }, machines);
   expect([tell('Tarvo', 'LR380A0004'), tell('Workshop', 'LR360A0001')]).toEqual([
     'Tarvo (0004)',
     'Workshop (0001)',
   ]);
   expect(tell('Workshop', 'LR360A0003')).toBe('Workshop');
-  // No alarm may fail by what firmware tells as a number.
+  // Some firmware sends the serial number as a number. This must not make an alarm fail.
   expect(tellApart({ name: 'Tarvo', snCode: 360_002 as never }, machines)).toBe('Tarvo (0002)');
 });

@@ -4,11 +4,11 @@ import type { DeviceItem } from '../../list/device-item';
 
 /** A machine as the list shows it. */
 export interface DeviceRow extends DeviceItem {
-  /** It is connected, and there is newer firmware for it. */
+  /** Whether the machine is connected and there is newer firmware for it. */
   shouldUpdate: boolean;
 }
 
-/** An extension that looks for firmware by itself. */
+/** An extension that looks for new firmware by itself. */
 type UpdatingExt = Ext & { readonly firmware?: { readonly shouldUpdate?: boolean } };
 
 export function toDeviceRow(device: DeviceItem, ext: Ext | undefined): DeviceRow {
@@ -16,7 +16,10 @@ export function toDeviceRow(device: DeviceItem, ext: Ext | undefined): DeviceRow
   return { ...device, shouldUpdate: isCurrent && (ext as UpdatingExt).firmware?.shouldUpdate === true };
 }
 
-/** Of several machines of a model with the same name, nobody could tell which one he turns to. The number stands on them. */
+/**
+ * The name of a machine in the list. If several machines of a model have the same name, the end of the serial number is
+ * added, which is printed on the machine.
+ */
 export function nameInList(
   { deviceCode, deviceName, sn }: DeviceItem,
   devices: readonly DeviceItem[],
@@ -25,7 +28,7 @@ export function nameInList(
   return tellApart({ snCode: sn, name: deviceName }, sameModel);
 }
 
-/** The same for a text about one of them, which does not show the model. */
+/** The same for a text about one machine, which doesn't show the model. */
 export function tellApart({ snCode, name = '' }: DeviceInfo, devices: readonly DeviceItem[]): string {
   const serial = String(snCode ?? '');
   const isNamesake = ({ sn, deviceName }: DeviceItem) => sn !== serial && deviceName === name;

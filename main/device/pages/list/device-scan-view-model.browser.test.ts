@@ -124,7 +124,7 @@ it.each([true, false])(
     expect(told).toBeDefined();
     await connect();
     expect(Boolean(model.uiEffect.connectSuccess)).toBe(isOnline);
-    // Not once more over the page of the machine.
+    // Told only once, as a second dialog would cover the machine's page.
     expect(model.uiEffect.showGrantNetPermissionDialog === told).toBe(isOnline);
   },
 );

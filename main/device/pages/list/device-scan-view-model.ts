@@ -8,17 +8,17 @@ import { onAuthStateChange } from '../../auth/auth-state';
 import type { DeviceItem } from '../../list/device-item';
 import type { ShownList } from '../../list/shown-list';
 
-/** Then the user reads that the machine can't be reached. */
+/** After this time the user is told that the machine can't be reached. */
 const CONNECT_TIMEOUT = 20_000;
-/** The user may leave the phone's question open, and it may get lost. */
+/** The phone asks the user for the permission. He may leave the question open, or the answer may get lost. */
 const PERMISSION_TIMEOUT = 5000;
-/** As deep as the fields of the rows, and no deeper. */
+/** How deep the state is observed: as deep as the fields of the rows. */
 const ROW_FIELDS = 2;
 
 const logger = createLogger('[DeviceScan]');
 
 export class ScanOnlineDevicesEvent {
-  /** Shows machines of these model codes; with `isShowOnline` only those that are reachable on the LAN. */
+  /** Lists machines of these model codes; with `isShowOnline` only those that are reachable on the LAN. */
   constructor(
     readonly extId?: readonly string[],
     readonly isShowOnline = false,
@@ -26,7 +26,7 @@ export class ScanOnlineDevicesEvent {
 }
 
 export class ConnectOnlineDeviceEvent {
-  /** With `isSelectDevice` the machine is only picked for the connection diagnosis. */
+  /** With `isSelectDevice` the machine is only chosen for the connection diagnosis. */
   constructor(
     readonly id: string,
     readonly isSelectDevice = false,
@@ -53,7 +53,7 @@ export interface DeviceScanEffects {
   showDetectionDialog: { id: string };
 }
 
-/** The device list of one page: its scan, and the user's connects from it. */
+/** The device list of one page: its scan, and the connects that the user starts there. */
 export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceScanEffects> {
   readonly DETECTION_FAIL_COUNT = 3;
   private readonly connectFailCount = new Map<string, number>();
@@ -88,8 +88,8 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
   }
 
   /**
-   * A refusal is told however late it comes. Machines are still seen and reached through the cloud then: one of them may be
-   * at work.
+   * If the user refuses the permission, he is told about the consequence, however late his answer comes. The scan goes on
+   * anyway: without the permission machines are reached through the cloud, and one of them may be at work.
    */
   private async mayUseNetwork(): Promise<boolean> {
     const asked = PlatformUtil.requestNetPermission().then((isGranted) => {
@@ -101,10 +101,10 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
 
   private async scanDevice({ extId, isShowOnline }: ScanOnlineDevicesEvent): Promise<void> {
     const filter = { filterOnline: isShowOnline, filterExtIds: extId };
-    // Machines that are known already show at once.
+    // Known machines are shown at once.
     this.list.filter.value = filter;
     if (!(await this.mayUseNetwork())) logger.log('[扫描] iOS 无网络权限');
-    // The page may be gone since the user was asked.
+    // The page may have been closed while the user was asked.
     if (!this._effectScope.active) return;
     this.updateState({ isDeviceLoading: true, deviceLoadError: false });
     try {
@@ -129,12 +129,14 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     const device = onlineDeviceManager.findDevice(id);
     logger.log('[连接] 开始连接设备', { ip: device?.ip, sn: device?.sn });
     let tap: number | undefined;
-    // Only somebody who presses its button gets it then, however late, and means it.
+    // Once the machine waits for its button, the tap is not given up any more: a user who presses the button wants the
+    // machine, however late that is.
     const endWatch = onAuthStateChange(({ state }) => {
       if (state === 'waiting') tap = undefined;
     });
     try {
-      // Who reaches it through the cloud has been told at the scan: a dialog would lie over the machine's page.
+      // A machine that is online is reached through the cloud without the permission. The user was told at the scan, and a
+      // dialog now would cover the machine's page.
       if (!device?.isOnline && !(await this.mayUseNetwork())) {
         this.sendEffect({ connectFail: {} });
         logger.log('[连接] iOS 无网络权限');
@@ -144,7 +146,7 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
       const connect = deviceManager.connectExt(device);
       tap = deviceManager.lastTap;
       const ext = await withTimeout(connect, CONNECT_TIMEOUT, new Error('连接超时 20s'));
-      // The attempts go on in the background, but the user has tapped for a machine that is there now.
+      // The app still tries to connect in the background, but the user expects the machine now.
       if (!ext.connected) throw new Error('the device cannot be reached');
       this.sendEffect({ connectSuccess: {} });
       logger.log('[连接] 连接成功');

@@ -3,17 +3,17 @@ import type { DeviceRow } from './device-row';
 
 const text = (key: string) => ({ type: String, default: key });
 
-/** What a host of the list decides; texts may be message keys. */
+/** The options of the list. Texts may be message keys. */
 export const listProps = {
-  /** At the end of every row. */
+  /** Whether every row has an arrow at its end. */
   showArrow: Boolean,
   showDivider: { type: Boolean, default: true },
   errorText: text('t7k_app.network_error_please'),
   retryText: text('t7k_app.retry'),
   emptyTitle: text('t7k_app.device_not_found'),
-  /** In a popup only. */
+  /** Shown in a popup only. */
   emptyDescription: text('t7k_app.no_devices_bound'),
-  /** On a page only. */
+  /** Shown on a page only. */
   emptyActionText: text('t7k_app.bind_device'),
   isShowInPopUp: Boolean,
 };
@@ -22,7 +22,7 @@ export const listViewProps = {
   ...listProps,
   deviceList: { type: Array as PropType<readonly DeviceRow[]>, default: () => [] },
   isNetworkError: Boolean,
-  /** The row that is being connected. */
+  /** The id of the machine that is being connected. */
   loadingDeviceId: { type: String, default: '' },
   isLoading: { type: Boolean, default: true },
 };

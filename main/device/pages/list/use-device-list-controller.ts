@@ -16,7 +16,7 @@ import {
   ScanOnlineDevicesEvent,
 } from './device-scan-view-model';
 
-/** The models whose machines are managed here. */
+/** The models whose machines are managed in this app. */
 const LISTED_MODELS = machineModels.filter(({ isManaged }) => isManaged).map(({ extId }) => extId);
 
 const RETURN_FROM_SETTINGS = 'device-list-permission';
@@ -33,13 +33,13 @@ export function useDeviceListController({
   deviceCodes = LISTED_MODELS,
   onConnectSuccess,
 }: DeviceListControllerOptions = {}) {
-  // Every list counts its own failures.
+  // Not shared (`false`), as every list counts its own failures.
   const viewModel = useViewModel(DeviceScanViewModel, false);
   const { uiState, uiEffect } = viewModel;
   const t = (key: string) => localization.text(key);
 
   const isLoading = ref(false);
-  /** The cloud has not told the machines of the account: there may be some. */
+  /** The cloud has not answered, so the account may have machines that are not listed. */
   const isAccountUnknown = ref(false);
   const isNetworkError = computed(() => {
     const hasFailed = uiState.deviceLoadError || (isAccountUnknown.value && !deviceList.value.length);
@@ -72,7 +72,7 @@ export function useDeviceListController({
     isLoading.value = false;
   }
 
-  /** The phone does not tell that the user has allowed the search: whoever comes back is asked anew. */
+  /** The phone doesn't report when the user has changed the permission, so the list is loaded again when he comes back. */
   function openPermissionPage(): void {
     LifecycleListeners.add(RETURN_FROM_SETTINGS, () => {
       LifecycleListeners.remove(RETURN_FROM_SETTINGS);

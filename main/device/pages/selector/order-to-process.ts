@@ -1,7 +1,7 @@
 import { QoApi } from '@/main/services/facade';
 import { ModuleService } from '@/main/shell/modules/module-service';
 
-/** Makes the web view load a picture anew that may have changed under the same address. */
+/** Makes the web view load a picture again, as it may have changed at the same address. */
 function withTimestamp(url: string, time: number): string {
   return `${url}${url.includes('?') ? '&' : '?'}timestamp=${time}`;
 }
@@ -10,7 +10,9 @@ export function getOrderFolder(storeId: string, orderId: string): string {
   return `threnwick-order/shop_${storeId}/order_${orderId}`;
 }
 
-/** Makes a stored order the current one and gives the extensions that can process it; nothing without one. */
+/**
+ * Makes a stored order the current one, and returns the extensions that can process it. Undefined if the order isn't stored.
+ */
 export async function openOrder(storeId: string, orderId: string): Promise<string[] | undefined> {
   const path = QoApi.fileHelper.getPath(`${getOrderFolder(storeId, orderId)}/orderData.json`);
   const text = await QoApi.fileHelper.read2String(path).catch(() => '');

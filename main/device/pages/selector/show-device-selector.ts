@@ -8,11 +8,11 @@ const logger = createLogger('[SelectDevice]');
 export interface DeviceSelectorOptions {
   isShowInPopUp?: boolean;
   /**
-   * Nobody is asked while a machine of one of these extensions is connected. For the diagnosis these are the
-   * device codes to pick from.
+   * If a machine of one of these extensions is connected, the user is not asked. For the diagnosis these are the device
+   * codes to choose from.
    */
   extId?: readonly string[];
-  /** The user picks the machine for the connection diagnosis. */
+  /** The user chooses the machine for the connection diagnosis. */
   isSelectDevice?: boolean;
   isSmartPaper?: boolean;
   /** The user wants another machine than the connected one. */
@@ -22,14 +22,14 @@ export interface DeviceSelectorOptions {
   onCancel?: () => void;
 }
 
-/** Lets the user pick a machine and connects it. */
+/** Lets the user choose a machine, and connects it. */
 export function showDeviceSelector(options: DeviceSelectorOptions = {}): void {
   const { extId, isSelectDevice, isSwitchDevice, onSuccess } = options;
   if (!isSelectDevice && !isSwitchDevice && isAutoProcess(extId)) onSuccess?.();
   else void openSelector(options).catch((error) => logger.error('the selector could not be loaded', error));
 }
 
-/** Ends the selector that is open for its caller: there is one place, which the next one takes. */
+/** Tells the caller of the open selector that it was cancelled, because a new selector takes its place. */
 let cancelFormer: (() => void) | undefined;
 
 async function openSelector(options: DeviceSelectorOptions): Promise<void> {

@@ -1,4 +1,4 @@
-/** The screens of the popup. "Back" leads to the one with the next lower number. */
+/** The screens of the popup. "Back" goes to the screen with the next lower number. */
 export const ConfigWifiPopupStep = {
   NOT_OPEN_GPS_STEP: 0,
   NOT_OPEN_BLUETOOTH_STEP: 1,
@@ -16,7 +16,7 @@ export const ConfigWifiPopupStep = {
   DONE_STEP: 13,
   SELECT_DEVICE_STEP: 14,
   START_BLE_CONFIG_REQUEST_STEP: 15,
-  /** Has a number but no screen: a machine that refuses the request is asked again. */
+  /** Has no screen: if a machine refuses the request, it is asked again. */
   BLE_CONFIG_REQUEST_FAILED_STEP: 16,
 } as const;
 export type ConfigWifiPopupStep = Exclude<

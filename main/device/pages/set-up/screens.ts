@@ -5,7 +5,7 @@ import * as events from '../../provisioning/run/events';
 import { ConfigWifiPopupStep as Step } from './popup-step';
 import type { SetUpFlow } from './set-up-flow';
 
-/** What a screen shows depends on where the set-up stands. */
+/** The state of the set-up that decides what a screen shows. */
 export interface ScreenContext extends Pick<SetUpFlow, 'flow'> {
   isAndroid: boolean;
   isOldDevice: boolean;
@@ -18,7 +18,7 @@ type Value<T> = T | ((context: ScreenContext) => T);
 export interface ScreenButton {
   type: 'primary' | 'default';
   text: string;
-  /** The screen to go to, what to ask of the view model, or to leave. */
+  /** The screen to go to, the event to send to the view model, or leaving the popup. */
   action: Step | (() => object) | 'leave';
 }
 
@@ -51,7 +51,7 @@ const CANCEL: ScreenButton = { type: 'default', text: 't7k_app.cancel', action: 
 
 const lastCode = ({ flow }: ScreenContext) => flow.lastError?.code;
 const lastReason = ({ flow }: ScreenContext) => (flow.lastError ? [flow.lastError.desc] : []);
-/** Failures behind the machine, in the user's network. */
+/** Whether the failure lies in the user's network, not in the machine. */
 const isNetworkError = (context: ScreenContext, codes: string[]) => codes.includes(lastCode(context) ?? '');
 
 const screens: Record<Step, ScreenRow> = {
@@ -104,7 +104,7 @@ const screens: Record<Step, ScreenRow> = {
     leftButton: 'cancel',
     image: (context) => (isNetworkError(context, ['9000']) ? 'netErrorImageIcon' : 'bindAccountFailedIcon'),
     text: lastReason,
-    // A machine that said nothing gave no code.
+    // If the machine has not answered, there is no code to show.
     errorCode: (context) => (lastCode(context) === BindErrorCode.OTHER ? undefined : lastCode(context)),
     button: retry(Step.BIND_ACCOUNT_STEP),
   },
@@ -153,7 +153,7 @@ const screens: Record<Step, ScreenRow> = {
   },
 };
 
-/** The screen as it stands now. Its texts may be message keys. */
+/** The current screen. Its texts may be message keys. */
 export function screenOf(context: ScreenContext): Screen {
   const entries = Object.entries(screens[context.flow.step]).map(([name, value]) => [
     name,

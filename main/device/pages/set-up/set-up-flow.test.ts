@@ -21,7 +21,7 @@ let setUp: SetUpFlow;
 let sent: string[];
 let left: boolean[];
 let isShown: boolean;
-/** What the next check of the phone finds. */
+/** The result of the next check of the phone. */
 let phone: Readiness;
 const uiState = shallowReactive({ ...initialReadiness(), ...initialRun() });
 const uiEffect = shallowReactive<Partial<ProvisioningEffects>>({});
@@ -96,12 +96,12 @@ it('leads from the model to the end', async () => {
   await report({ setWifiSuccess: { currentSetWifiStep: 'connectNetwork' } });
   await report({ bindSuccess: {} });
   expect(setUp.flow.step).toBe(Step.DONE_STEP);
-  // The machine ends the link, and the user may turn off Bluetooth.
+  // The machine has ended the link, and the user may switch off Bluetooth.
   phone = { ...READY, isBluetoothOpen: false };
   await report({}, { connectStatus: 'DISCONNECTED' });
   await pass(6000);
   expect(setUp.flow.step).toBe(Step.DONE_STEP);
-  // A search that was begun by a retry has still found it.
+  // A search that was started by a retry has still found the machine.
   await report({ connectSuccess: {} });
   expect(setUp.flow.step).toBe(Step.DONE_STEP);
   setUp.leave();

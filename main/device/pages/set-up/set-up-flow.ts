@@ -41,10 +41,13 @@ const atStart = () => ({
   passwordError: '',
 });
 
-/** A popup that was left resets the view model a little later, which the next one shares. */
+/**
+ * Resets the view model shortly after a popup was closed. The next popup shares the view model, so it has to do this first
+ * if it opens sooner.
+ */
 let pendingReset: (() => void) | undefined;
 
-/** The user's way through the popup: which screen comes when, and what it asks of the view model. */
+/** The user's way through the popup: the order of the screens, and what each of them asks of the view model. */
 export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFlowOptions) {
   const { uiState, uiEffect } = viewModel;
   const send = (event: object) => viewModel.sendEvent(event) as Promise<void>;
@@ -53,10 +56,10 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
   let password = '';
   let popup: 'closed' | 'open' | 'done' = 'closed';
   let isFound = false;
-  /** The phone doesn't allow all that the set-up needs. */
+  /** The phone lacks a permission or setting that the set-up needs. */
   let isLacking = false;
   let linkStatus: BleConnectStatus | undefined;
-  /** What the last check found, as the screens know it. */
+  /** The result of the last check, to notice changes. */
   let readiness = '';
   let polls = 0;
   const advance = new Deadline();
@@ -80,7 +83,7 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
     },
   };
 
-  /** Nothing that comes late moves a popup that is done or closed. */
+  /** Late events must not change the screen of a popup that is done or closed. */
   function goTo(step: Step): void {
     if (!isShown() || popup !== 'open') return;
     advance.stop();
@@ -112,7 +115,7 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
     }
   }
 
-  /** The first check always leads away from the picker, later ones only when something has changed. */
+  /** The first check always leads on from the choice of the model. Later ones only matter when something has changed. */
   function followReadiness(): void {
     const now = REQUIREMENTS.map(([name]) => uiState[name]).join();
     if (now === readiness || popup !== 'open') return;
@@ -185,7 +188,7 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
   });
   on('logout', leave);
 
-  /** Ends everything that the popup has begun. */
+  /** Stops everything that the popup has started. */
   function stop(): void {
     popup = 'closed';
     polls++;
@@ -206,14 +209,14 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
     stop();
   }
 
-  /** A popup that another one replaces was never left. */
+  /** If another popup replaces this one, it was not closed before. */
   onScopeDispose(() => {
     if (popup !== 'closed') stop();
   });
 
   return {
     flow,
-    /** The step of the machine's way onto its network that is due. */
+    /** The step that the machine has to complete next to get onto its network. */
     wifiStep: computed(() => uiState.currentSetWifiStep),
     isOldDevice: computed(() => uiState.isOldDevice === true),
     open,

@@ -12,8 +12,8 @@ type ExtWithSettings = EventEmitter<{ unbindDevice: [] }> & {
 const withSettings = (ext: Ext | undefined) => ext as unknown as ExtWithSettings | undefined;
 
 /**
- * The machine of a row of the list. While its page opens, the native screens may make another one the current one;
- * without an id that is the one meant.
+ * The machine of a row in the list, or the current one without an id. The id is needed because the native screens may change
+ * the current machine while the page opens.
  */
 export function machineOf(deviceId: unknown): Ext | undefined {
   if (!deviceId) return deviceManager.ext.value;
@@ -29,14 +29,14 @@ export function isUpdating(ext: Ext | undefined): boolean {
   return withSettings(ext)?.firmware?.isUpdatingFirmware === true;
 }
 
-/** Under which id the account knows a machine. The row of one that hangs on the cable has its address for an id. */
+/** The id of a machine in the account. The row of a machine that is connected by cable has its address as id. */
 export function accountIdOf(ext: Ext | undefined): string | undefined {
   const { snCode, id } = ext?.deviceInfo ?? {};
   const bound = onlineDeviceManager.wifiDeviceList.find(({ sn, isBind }) => isBind && sn && sn === snCode);
   return bound?.id ?? id;
 }
 
-/** Returns the function that ends the subscription. */
+/** Returns a function that removes the listener. */
 export function onUnbindRequest(ext: Ext | undefined, listener: () => void): () => void {
   withSettings(ext)?.on('unbindDevice', listener);
   return () => withSettings(ext)?.off('unbindDevice', listener);

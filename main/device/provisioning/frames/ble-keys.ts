@@ -1,6 +1,6 @@
 import { bleDefaultKey } from '@/main/settings';
 
-/** The texts with which both ends encrypt and sign. They stand in no log. */
+/** The texts with which both ends encrypt and sign. They must never be logged. */
 export interface BleKeys {
   aes: string;
   hmac: string;
@@ -10,7 +10,7 @@ const AES_LENGTH = 32;
 const HMAC_LENGTH = 64;
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
 
-/** Repeats the text until it has the length. */
+/** Repeats the text up to the given length. */
 export function padBleKey(text = '', length = AES_LENGTH): string {
   const source = text || bleDefaultKey;
   return source.repeat(Math.ceil(length / source.length)).slice(0, length);
@@ -21,12 +21,12 @@ export function randomBleText(length: number): string {
   return Array.from(bytes, (byte) => LETTERS[byte % LETTERS.length]).join('');
 }
 
-/** The keys of the first request: the machine tells them by the name under which it is found. */
+/** The keys of the first request. The machine knows them too, as they are made from its Bluetooth name. */
 export function nameKeys(name?: string): BleKeys {
   return { aes: padBleKey(name, AES_LENGTH), hmac: padBleKey(name, HMAC_LENGTH) };
 }
 
-/** The keys of everything after it. */
+/** The keys of all later requests. */
 export function newWorkingKeys(): BleKeys {
   return { aes: randomBleText(AES_LENGTH), hmac: randomBleText(HMAC_LENGTH) };
 }

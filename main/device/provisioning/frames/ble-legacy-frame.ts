@@ -21,7 +21,7 @@ export function buildBleLegacyFrame(command: string): number[] {
   return [START, ...content, checksum(content), END];
 }
 
-/** The text of a received frame, or nothing when the frame is damaged. */
+/** The text of a received frame, or undefined if the frame is damaged. */
 export function parseBleLegacyFrame(frame: ArrayLike<number>): string | undefined {
   const bytes = Uint8Array.from(frame);
   const content = bytes.subarray(1, -2);

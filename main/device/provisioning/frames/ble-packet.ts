@@ -56,7 +56,7 @@ export function buildPacket(command: number, aesKey: string, hmacKey = '', plain
   return buildFrame(concatBytes(parts), REQUEST_TYPE);
 }
 
-/** What has come of the frame that is on its way, and what came with its end. */
+/** The part of the current frame that has arrived, and bytes after its end. */
 let received: Uint8Array = new Uint8Array();
 
 export function resetBleReceiveBuffer(): void {
@@ -64,8 +64,8 @@ export function resetBleReceiveBuffer(): void {
 }
 
 /**
- * Takes the next piece of what the machine sends and gives the reply that it completes. It may complete
- * several: an empty chunk asks for the next one.
+ * Takes the next piece of the machine's data and returns the reply that it completes. If it completes several, an empty
+ * chunk returns the next one.
  */
 export function parseAndDecryptPacket(
   chunk: ArrayLike<number>,
@@ -90,7 +90,7 @@ export function parseAndDecryptPacket(
   }
 }
 
-/** What a frame holds may begin like one, too, but with no header. */
+/** The checksum is compared as well, because data within a frame may also begin with the magic number. */
 function beginsFrame(chunk: Uint8Array): boolean {
   const { magic, headerCrc } = readFrameHeader(chunk);
   if (magic !== FRAME_MAGIC) return false;
@@ -128,14 +128,14 @@ function readReply(body: Uint8Array, aesKey: string, hmacKey: string): BleReply 
   }
 }
 
-/** Whether what follows `end` is the HMAC of all before it. */
+/** Whether the bytes after `end` are the HMAC of all bytes before it. */
 function isSigned(body: Uint8Array, end: number, hmacKey: string): boolean {
   const signature = body.subarray(end);
   const expected = bleHmacSha512(hmacKey, body.subarray(0, end));
   return signature.length === expected.length && signature.every((byte, index) => byte === expected[index]);
 }
 
-/** The machine's answer to the start; 0 for firmware that gives no permanent token. */
+/** The protocol version from the machine's answer to the start; 0 for firmware that issues no permanent token. */
 export function parseBleProtocolVersion(text: string): number {
   try {
     const version = JSON.parse(text)?.ver;

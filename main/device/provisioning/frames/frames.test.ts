@@ -15,7 +15,7 @@ import {
 const KEYS = ['k'.repeat(32), 'h'.repeat(64)] as const;
 const hex = (bytes: ArrayLike<number>) => Buffer.from(Array.from(bytes)).toString('hex').toUpperCase();
 
-/** A request has the form of a reply but for the response code, which stands where its IV begins. */
+/** A request looks like a reply, except that a reply has the response code where a request has its IV. */
 function reply(command: number, code: number, data: number[] = []): number[] {
   return [...buildFrame(Uint8Array.of(command, code >> 8, code & 0xff, ...data))];
 }
@@ -23,7 +23,7 @@ function reply(command: number, code: number, data: number[] = []): number[] {
 const signed = (command: number, code: number) =>
   reply(command, code, [...bleHmacSha512(KEYS[1], Uint8Array.of(command, code >> 8, code & 0xff))]);
 
-/** All replies that the chunks complete; a failure in place of those it destroys. */
+/** All replies that the chunks complete. A destroyed reply is replaced by the error. */
 function receive(chunks: number[][]): (Partial<BleReply> | string)[] {
   return chunks.flatMap((chunk) => {
     const replies: (BleReply | string)[] = [];

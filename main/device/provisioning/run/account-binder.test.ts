@@ -9,7 +9,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** A machine has been given its bind code. */
+/** Returns after the machine was given its bind code. */
 async function beginBinding() {
   const notices = new BoundDeviceNotices();
   const told: string[] = [];

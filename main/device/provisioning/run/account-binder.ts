@@ -15,7 +15,7 @@ const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 const BIND_TIMEOUT = 90_000;
 const DEVICE_ID_TIMEOUT = 60_000;
-/** So long after the end of the link the cloud may still tell that the machine has joined. */
+/** How long after the end of the link the cloud may still report that the machine has joined. */
 const NOTICE_TIMEOUT = 10_000;
 const MAX_BIND_ACCOUNT_RETRY_SEND_TIMES = 5;
 const LINKED: readonly unknown[] = [BleConnectStatus.CONNECTING, BleConnectStatus.CONNECTED];
@@ -27,19 +27,19 @@ export interface BinderParts {
   legacy: LegacyDialect;
   account: AccountDevices;
   token: BleTokenInitializer;
-  /** Of the running machine. */
+  /** The protocol version of the machine that is being set up. */
   protocolVersion(): number;
 }
 
-/** Brings the machine into the signed-in account. */
+/** Adds the machine to the signed-in account. */
 export class AccountBinder {
   private repeats = 0;
   private binding = new AbortController();
   private isWaiting = false;
-  /** The machine itself has said that it is in the account, and the cloud is still asked. */
+  /** The machine has said that it is in the account, but the cloud has not confirmed it yet. */
   private isConfirming = false;
   private isBound = false;
-  /** Whose account the machine joins, whoever signs in meanwhile. */
+  /** The user whose account the machine joins, even if another one signs in meanwhile. */
   private userId: string | undefined;
   private readonly bindDeviceTimer = new Deadline();
 
@@ -60,7 +60,10 @@ export class AccountBinder {
     this.parts.legacy.reset();
   }
 
-  /** The user has left: should the machine still join, that is no word on what he sets up next. */
+  /**
+   * The user has left the set-up. If the machine still joins the account, that must not count for the next machine he sets
+   * up.
+   */
   giveUp(): void {
     this.reset();
     this.binding = new AbortController();
@@ -71,7 +74,7 @@ export class AccountBinder {
     this.isWaiting = false;
   }
 
-  /** The machine can no longer say that it has joined, but the cloud can. */
+  /** Without the link the machine can't report any more that it has joined, but the cloud can. */
   async onLinkLost(): Promise<void> {
     if (this.isConfirming) this.succeed(WITHOUT_TOKEN);
     if (!this.isWaiting) return;
@@ -79,7 +82,7 @@ export class AccountBinder {
     const { notices } = run.services;
     if (!notices.get()) {
       const device = await notices.next(NOTICE_TIMEOUT);
-      // By now the phone may have found the next machine, whose set-up has not succeeded.
+      // The phone may already be connected to the next machine, which has not joined yet.
       const isAtNext = LINKED.includes(run.uiState.connectStatus);
       if (!device || isAtNext || binding !== this.binding) return;
     }
@@ -92,7 +95,7 @@ export class AccountBinder {
     this.bindDeviceTimer.stop();
   }
 
-  /** The word of current firmware; 0 is success. */
+  /** The answer of current firmware; 0 is success. */
   onReply(code: number): void {
     const { run, parts } = this;
     this.endWait();
@@ -113,8 +116,8 @@ export class AccountBinder {
   }
 
   /**
-   * The machine's word may be lost, and once it has joined it refuses every other code. It gives no key on this evidence: the
-   * cloud may have told of a machine that another phone has added.
+   * The machine may have joined although its answer was lost, and would then refuse every new code. So the cloud's notices
+   * decide. They are no reason to ask for a token: the cloud may mean a machine that another phone has added.
    */
   private onNoReply(): void {
     const { services, uiState } = this.run;
@@ -126,7 +129,7 @@ export class AccountBinder {
     this.succeed(WITHOUT_TOKEN);
   }
 
-  /** Older firmware is bound; the cloud may take a while to know where the machine is. */
+  /** A machine with older firmware has joined. The cloud may take a while to know its address. */
   async onLegacyBound(): Promise<void> {
     this.endWait();
     this.isConfirming = true;
@@ -161,7 +164,7 @@ export class AccountBinder {
     this.bindDeviceTimer.start(BIND_TIMEOUT, () => this.onNoReply());
   }
 
-  /** Older firmware wants the cloud's address first, and tells its id. */
+  /** Older firmware needs the cloud's address first, and then tells its id. */
   private async identifyMachine(signal: AbortSignal): Promise<boolean> {
     const { run, parts } = this;
     run.currentConfigWifiStep = ConfigWifiStep.BIND_ACCOUNT;
@@ -176,7 +179,7 @@ export class AccountBinder {
     return false;
   }
 
-  /** Machine and cloud may both tell of it: the second word is no news. */
+  /** Machine and cloud may both report the success. Only the first report counts. */
   private succeed(effects: Partial<ProvisioningEffects> = {}): boolean {
     if (this.isBound) return false;
     this.isBound = true;
@@ -186,7 +189,7 @@ export class AccountBinder {
 
   private fail(code: string): void {
     this.endWait();
-    // A machine that has joined refuses the second code of an impatient user.
+    // When an impatient user tries again, a machine that has already joined refuses the second code. That is no failure.
     if (this.isBound || this.isConfirming) return;
     this.run.sendEffect({ bindFailed: { code, desc: this.run.describe(bindErrorText(code)) } });
   }

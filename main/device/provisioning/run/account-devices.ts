@@ -35,7 +35,7 @@ export class AccountDevices {
     private readonly onLoginExpired: () => void,
   ) {}
 
-  /** The code with which the machine binds itself. */
+  /** The code that the machine needs to join the account. */
   async createBindCode(): Promise<string> {
     const { bindCode } = await this.request<{ bindCode: string }>({ url: 'user-bind-code', method: 'POST' });
     return bindCode;
@@ -50,7 +50,7 @@ export class AccountDevices {
     return (reply?.list ?? []).filter(isRecord).map(readDevice);
   }
 
-  /** Asks until the cloud knows where the machine is. Nothing when the cloud does not answer. */
+  /** Asks until the cloud knows the machine's address. Undefined if the cloud does not answer. */
   async checkBindSuccess(sn: string | undefined): Promise<boolean | undefined> {
     try {
       for (let query = 0; query < LISTING_QUERIES; query++) {
@@ -69,7 +69,7 @@ export class AccountDevices {
     try {
       return await callDeviceCloud<T>(this.cloud, { timeout: TIMEOUT, ...request, url: `${ROOT}/${url}` });
     } catch (error) {
-      // An older login may end: its user, or the next one, has a newer one.
+      // If an older login has expired, there is nothing to do: by now there is a newer one.
       const isPresentLogin = login === this.cloud.getToken();
       if ((error as { code?: unknown }).code === LOGIN_EXPIRED && isPresentLogin) this.onLoginExpired();
       throw error;

@@ -8,7 +8,7 @@ const logger = createLogger('[BleLink]');
 
 export type BleSender = Pick<ConfigWifiClient, 'sendBlueToothData'>;
 
-/** What the log may know of a frame: no content, and no text of a failure, which could quote it. */
+/** Logs neither the content of a frame nor the text of an error, which could quote it. */
 async function send(link: BleSender, name: string, build: () => ArrayLike<number>, timeout?: number) {
   try {
     const frame = Array.from(build());
@@ -19,7 +19,7 @@ async function send(link: BleSender, name: string, build: () => ArrayLike<number
   }
 }
 
-/** Never fails: a command that is not sent goes unanswered, and whoever waits for the answer has a limit. */
+/** Never fails: the answer to an unsent command doesn't come, and the wait for it is limited anyway. */
 export function sendBleFrame(
   link: BleSender,
   command: number,

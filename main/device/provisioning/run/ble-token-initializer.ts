@@ -14,7 +14,7 @@ export interface BleTokenCollaborators {
   getDeviceSn(deviceId: string): string;
   sendTokenRequest(): Promise<void>;
   onSettled(outcome: TokenOutcome): void;
-  /** The id under which the cloud has announced the new machine, once it has. */
+  /** The id with which the cloud has announced the new machine; undefined before that. */
   getMqttDeviceId(): string | undefined;
   timeoutMs?: number;
 }
@@ -32,12 +32,12 @@ interface PendingRequest {
 }
 
 /**
- * Lets a machine that was just bound issue the token with which it admits this user over the LAN. Without one
- * the first connection asks for the machine's button.
+ * Asks a machine that was just bound for the token with which it admits this user over the LAN. Without a token the first
+ * connection asks for the button.
  */
 export class BleTokenInitializer {
   private pending: PendingRequest | undefined;
-  /** Starts and resets; what began before the last of them has ended. */
+  /** Counts starts and resets. A run whose number is no longer the latest has ended. */
   private runs = 0;
   private isStarting = false;
 
@@ -47,7 +47,7 @@ export class BleTokenInitializer {
     return this.pending !== undefined || this.isStarting;
   }
 
-  /** By default for who is signed in now. */
+  /** By default the token is for the user who is signed in now. */
   async start({
     userId = this.parts.getUserId(),
     mqttDeviceId = '',
@@ -93,14 +93,14 @@ export class BleTokenInitializer {
       logger.error('the token was not saved', (error as Error).message);
       return this.settle('failed');
     }
-    // The upload is made in the name of whoever is signed in now.
+    // The upload is made in the name of the user who is signed in now, so it must be the same one.
     if (getUserId() === userId) {
       void uploadCloudToken({ sn: getDeviceSn(deviceId), deviceId, permanentToken });
     }
     this.settle('saved');
   }
 
-  /** Drops a running request without an outcome. */
+  /** Ends a running request without reporting an outcome. */
   reset(): void {
     this.runs++;
     this.isStarting = false;

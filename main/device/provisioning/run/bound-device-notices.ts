@@ -3,10 +3,10 @@ import type { BoundDevice } from '../../cloud/account-messages';
 
 type Listener = (device: BoundDevice) => void;
 
-/** The machine that came into the account last, as the cloud has told it. */
+/** The machines that were added to the account, as the cloud reports them. */
 export class BoundDeviceNotices {
   private latest: BoundDevice | undefined;
-  /** Since the binding began. */
+  /** All machines that were added since the binding began. */
   private readonly ids = new Set<string>();
   private readonly listeners = new Set<Listener>();
 
@@ -17,13 +17,13 @@ export class BoundDeviceNotices {
     this.listeners.clear();
   }
 
-  /** To be called when a binding begins: what was told before is about another machine. */
+  /** Must be called when a binding begins, as earlier notices are about other machines. */
   forget(): void {
     this.latest = undefined;
     this.ids.clear();
   }
 
-  /** Nothing when another phone has added a machine at the same time: nobody can tell which of them is this one's. */
+  /** Undefined if another phone has added a machine at the same time: then nobody knows which of them is this one's. */
   get onlyId(): string | undefined {
     return this.ids.size === 1 ? this.latest?.deviceId : undefined;
   }
@@ -32,7 +32,7 @@ export class BoundDeviceNotices {
     return this.latest;
   }
 
-  /** The next one, or nothing when none comes in time. */
+  /** The next machine that is added, or undefined if none is in time. */
   next(timeout: number): Promise<BoundDevice | undefined> {
     return new Promise((resolve) => {
       const listener: Listener = (device) => {

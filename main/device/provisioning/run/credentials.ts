@@ -1,5 +1,5 @@
 /**
- * A Wi-Fi name or password on its way to the machine, which turns it back into the same bytes. Blanks and
- * ";" separate the fields of its commands, and percent-encoding leaves neither.
+ * Encodes a Wi-Fi name or password for the machine, which decodes it. Blanks and ";" separate the fields of its commands,
+ * and don't occur in encoded text.
  */
 export const encodeCredential = encodeURIComponent;

@@ -19,7 +19,7 @@ const WIFI_SCAN_SECONDS = 4;
 const BLE_DISCONNECT_ACK_RESEND_MS = 1000;
 const BLE_DISCONNECT_ACK_TIMEOUT_MS = 2000;
 
-/** In the order in which the machine reports them, by number. */
+/** The machine reports these steps by their position here. */
 const WIFI_STEPS: readonly SetWifiStep[] = [
   SetWifiStep.SET_WIFI_INFO,
   SetWifiStep.CONNECT_ROUTER,
@@ -27,10 +27,10 @@ const WIFI_STEPS: readonly SetWifiStep[] = [
 ];
 
 export interface CurrentReports {
-  /** The machine has taken the keys. */
+  /** The machine has accepted the keys. */
   onStarted(protocolVersion: number): void;
   onStartRefused(): void;
-  /** With 0 the machine is in the account. */
+  /** The code 0 means that the machine is in the account. */
   onBindReply(code: number): void;
   onToken(code: number, token: string): void;
 }
@@ -52,7 +52,7 @@ function readNetwork(entry: string): WifiNetwork | undefined {
   }
 }
 
-/** Encrypted frames, each answered by the machine. */
+/** The protocol of current firmware: encrypted frames, each answered by the machine. */
 export class CurrentDialect implements Dialect {
   readonly wifiListTimeout = WIFI_SCAN_SECONDS * 1000 + 500;
   readonly isListEndReported = false;
@@ -67,12 +67,12 @@ export class CurrentDialect implements Dialect {
     private readonly reports: CurrentReports,
   ) {}
 
-  /** The machine knows its first keys by the name under which it was found. */
+  /** The first keys are made from the machine's Bluetooth name. */
   setMachine(name?: string): void {
     this.firstKeys = nameKeys(name);
   }
 
-  /** Hands over new keys for everything that follows. */
+  /** Gives the machine new keys for everything that follows. */
   start(cloudUrl: string, timeZone: string, region: string): void {
     this.keys = newWorkingKeys();
     const text = [cloudUrl, timeZone, region, this.keys.aes, this.keys.hmac].join(' ');
@@ -96,7 +96,7 @@ export class CurrentDialect implements Dialect {
     return this.send(BleCommand.TOKEN);
   }
 
-  /** Lets the machine leave its pairing mode; completes when it has, or does not answer. */
+  /** Lets the machine leave its pairing mode. Completes when it has, or when it doesn't answer in time. */
   async endPairing(): Promise<void> {
     if (this.onPairingEnd) return;
     const send = () => void this.send(BleCommand.END_PAIRING);
@@ -122,7 +122,7 @@ export class CurrentDialect implements Dialect {
 
   receive(chunk: readonly number[]): void {
     try {
-      // A chunk may end one frame and hold others.
+      // A chunk may complete several frames.
       let reply = parseAndDecryptPacket(chunk, this.keys.aes, this.keys.hmac);
       while (reply) {
         this.take(reply);
@@ -140,10 +140,10 @@ export class CurrentDialect implements Dialect {
       reply.take(responseCode, plainText);
   }
 
-  /** What is done with each reply, and in which steps alone. */
+  /** How each reply is handled. A reply with `steps` only counts in these. */
   private readonly replies: Record<number, ReplyRow | undefined> = {
     [BleCommand.START]: {
-      // A slow machine is asked for its networks meanwhile.
+      // A slow machine may answer when its networks have already been asked for.
       steps: [ConfigWifiStep.CONFIG_REQUEST, ConfigWifiStep.GET_WIFI_LIST],
       take: (code, text) =>
         code === 0 ? this.reports.onStarted(parseBleProtocolVersion(text)) : this.reports.onStartRefused(),

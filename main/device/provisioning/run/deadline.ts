@@ -1,11 +1,11 @@
 import { measureAwake } from '@/common/sleep-watch';
 
-/** A limit to one wait at a time, which a sleep of the phone does not use up. */
+/** A time limit for one wait at a time. Time during which the phone sleeps doesn't count. */
 export class Deadline {
-  /** Ends the limit that runs. */
+  /** Stops the running limit. */
   stop: () => void = () => {};
 
-  /** Takes the place of the limit before. */
+  /** Replaces the running limit. */
   start(ms: number, onEnd: () => void): void {
     this.stop();
     this.stop = measureAwake(ms, onEnd).end;

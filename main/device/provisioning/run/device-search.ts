@@ -7,7 +7,7 @@ const FAINTEST = 100;
 /** Many devices around have no name. */
 const bare = (name?: string | null) => (name ?? '').replace(/\s/g, '').toLowerCase();
 
-/** The farther away, the larger; the phone does not always tell. */
+/** The weaker the signal, the larger. Some phones don't report the signal. */
 const faintness = ({ rssi }: BleDevice) => Math.abs(rssi ?? Number.POSITIVE_INFINITY);
 
 export function isNear(device: BleDevice): boolean {
@@ -19,7 +19,7 @@ export function isOfModel(device: BleDevice, model: string): boolean {
   return name !== '' && part !== '' && name.includes(part);
 }
 
-/** Of equals the one that was found last. A strength of 0 tells nothing. */
+/** Among equally strong devices, the last one found. A strength of 0 means that it is unknown. */
 export function strongestDevice(devices: readonly BleDevice[]): BleDevice | undefined {
   const rank = (device: BleDevice) => faintness(device) || Number.POSITIVE_INFINITY;
   return devices.reduce<BleDevice | undefined>(
@@ -28,7 +28,7 @@ export function strongestDevice(devices: readonly BleDevice[]): BleDevice | unde
   );
 }
 
-/** A phone tells a device again with each of its signals. */
+/** A phone reports a device again with each of its signals, so known devices are updated. */
 export function withDevice(devices: readonly BleDevice[], device: BleDevice): BleDevice[] {
   const isSame = ({ uuid }: BleDevice) => uuid === device.uuid;
   if (!devices.some(isSame)) return [...devices, device];

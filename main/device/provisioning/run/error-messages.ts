@@ -1,6 +1,6 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** Codes with which a machine says why it is not on its Wi-Fi. */
+/** The machine's codes for why it is not on its Wi-Fi. */
 export const WifiErrorCode = {
   B2: '2',
   B4: '4',
@@ -29,7 +29,7 @@ export const BindErrorCode = {
 } as const;
 export type BindErrorCode = ValueOf<typeof BindErrorCode>;
 
-/** Of a machine that does not answer. */
+/** The text for a machine that does not answer. */
 export const NO_ANSWER = 'device.setting.req_timeout';
 
 const textsOf = (prefix: string, codes: readonly string[]): Record<string, string> =>

@@ -1,4 +1,4 @@
-// What a client asks of the provisioning view model.
+// The requests of a client to the provisioning view model.
 
 export class ResetStateEvent {
   constructor(readonly isNeedResetPermission = true) {}

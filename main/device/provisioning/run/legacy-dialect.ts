@@ -8,16 +8,16 @@ const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 export interface LegacyReports {
   onSerialNumber(sn: string): void;
-  /** The machine has said who it is. */
+  /** The machine has told its id. */
   onDeviceId(): void;
   onBound(): void;
   onBindFailed(code: string): void;
 }
 
-/** Some fields come behind a letter that says what they are. */
+/** Some fields begin with a letter that names their content. */
 const withoutLetter = (field = '') => field.slice(1);
 
-/** Commands in plain text. Replies are taken whenever they come. */
+/** The protocol of older firmware: commands in plain text. Replies are accepted in every step. */
 export class LegacyDialect implements Dialect {
   readonly wifiListTimeout = 30_000;
   readonly isListEndReported = true;
@@ -37,7 +37,7 @@ export class LegacyDialect implements Dialect {
     this.send(password ? `M2501 ${name} ${password}` : `M2501 ${name}`);
   }
 
-  /** Gives the empty text when the machine does not tell, or nobody waits any longer. */
+  /** Resolves with the empty text if the machine doesn't tell its id, or the wait was given up. */
   requestDeviceId(cloudUrl: string, timeZone: string): Promise<string> {
     this.reset();
     return new Promise((resolve) => {
@@ -75,7 +75,7 @@ export class LegacyDialect implements Dialect {
         this.reports.onSerialNumber(withoutLetter(sn));
         this.wifi.onWifiStep(SetWifiStep.SET_WIFI_INFO);
       }
-      // The first field is then the error's code.
+      // Here the first field is the error's code.
       if (status === 'A2') this.wifi.onWifiFailed(SetWifiStep.SET_WIFI_INFO, ip ?? '');
     },
     M2502: ([id]) => {

@@ -8,23 +8,23 @@ import { BleConnectStatus, type BleDevice, ConfigWifiStep } from './run-state';
 
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
-/** Stronger machines may still be found in this time. */
+/** How long to wait for machines with a stronger signal after the first one was found. */
 const CONNECT_DELAY_MS = 5000;
-/** The search ends when the phone has found nothing at all for so long. */
+/** The search ends when the phone has found no device at all for this long. */
 const RE_SCAN_MS = 25_000;
 const LINK_PAUSE = 1000;
 const ANDROID_CONNECT_TIMEOUT = 40_000;
 const CONNECT_TIMEOUT = 15_000;
 
 /**
- * Finds the new machine and opens the Bluetooth link to it. For the popup it picks the machine itself: the
- * nearest of the chosen model. The native screens let the user pick.
+ * Finds the new machine and opens the Bluetooth link to it. For the popup it chooses the machine: the nearest one of the
+ * chosen model. On the native screens the user chooses.
  */
 export class MachineFinder {
   /** The model that the user wants to add. */
   currentScanDeviceType: string | undefined;
   private firstGetDevice = false;
-  /** Connects and resets: a connect that is not the last of them has nothing more to say. */
+  /** Counts connects and resets. Only the latest connect may report its outcome. */
   private attempts = 0;
   private readonly connectTimer = new Deadline();
   private readonly waitScanBleTimeOutTimer = new Deadline();
@@ -48,12 +48,12 @@ export class MachineFinder {
     run.currentConfigWifiStep = ConfigWifiStep.SCAN_BLE;
     if (run.uiState.isScanning) {
       await this.stopScan();
-      // The user may have left meanwhile.
+      // The user may have left the search meanwhile.
       if (run.currentConfigWifiStep !== ConfigWifiStep.SCAN_BLE) return;
     }
     run.updateState({ deviceList: [], isScanning: true });
     if (!run.isKwsService) this.limitSearch();
-    // The phone may hold the link of a page that it has killed: a linked machine can't be found.
+    // The phone may still hold a link from a page that it has closed, and a linked machine can't be found.
     const isUnlinked = run.uiState.connectStatus === BleConnectStatus.DISCONNECTED;
     if (isUnlinked) void this.ask('disconnectBlueToothDevice');
     await this.ask('scanBlueToothDevice');
@@ -91,7 +91,7 @@ export class MachineFinder {
     if (isCurrent()) run.updateState({ isScanAndConnectDevice: false });
   }
 
-  /** Also a link that is only being made: nobody could find the machine as long as this phone holds it. */
+  /** Also ends a link that is still being made: while this phone holds it, no phone can find the machine. */
   async disconnect(): Promise<void> {
     this.reset();
     const { connectStatus } = this.run.uiState;
@@ -107,7 +107,7 @@ export class MachineFinder {
     this.waitScanBleTimeOutTimer.stop();
   }
 
-  /** Gives up when nothing at all is reported any more. */
+  /** Ends the search when the phone reports no devices any more. */
   private limitSearch(): void {
     this.waitScanBleTimeOutTimer.start(RE_SCAN_MS, () => {
       this.run.updateState({ isScanAndConnectDevice: false });
@@ -135,9 +135,9 @@ export class MachineFinder {
     if (!isCurrent()) return;
     try {
       const timeout = isAndroid ? ANDROID_CONNECT_TIMEOUT : CONNECT_TIMEOUT;
-      // Some phones don't fail, they answer that there is no link.
+      // Some phones don't throw an error, but return false.
       if ((await link.connectBlueToothDevice(uuid, timeout)) === false) throw new Error('not linked');
-      // The user has left, and nobody else would end the link.
+      // The user has left meanwhile, so the link has to be closed here.
       if (!isCurrent() && run.uiState.connectStatus !== BleConnectStatus.CONNECTING) {
         await this.ask('disconnectBlueToothDevice');
       }
@@ -147,7 +147,7 @@ export class MachineFinder {
     } catch (error) {
       logger.error('连接蓝牙失败', error);
       if (!isAndroid) {
-        // Elsewhere the phone reports the end of the link, but may say nothing of one that was never made.
+        // iPhones report the end of a link themselves, but maybe not if the link was never made.
         await sleep(LINK_PAUSE);
         if (run.uiState.connectStatus !== BleConnectStatus.CONNECTING) return;
       }

@@ -1,4 +1,4 @@
-/** Which time and which rules of radio hold where the phone is. */
+/** The time zone and region of the phone. Machines need the region for the radio rules. */
 export function timeZoneName(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 }
@@ -6,7 +6,7 @@ export function timeZoneName(): string {
 export function regionCode(): string {
   try {
     const { region = '' } = new Intl.Locale(navigator.language);
-    // Phones also have the Spanish of all Latin America, "es-419": a machine can't look up the rules of a number.
+    // Some phones have a numeric region, such as "es-419" for Latin America. The machine has no radio rules for it.
     return /^[A-Z]{2}$/.test(region) ? region : 'US';
   } catch {
     return 'US';

@@ -11,7 +11,7 @@ import type {
   WifiNetwork,
 } from './run-state';
 
-/** What the set-up of a machine uses of the phone, the cloud and the signed-in user. */
+/** What the set-up of a machine needs from the phone, the cloud and the signed-in user. */
 export interface ProvisioningServices {
   link: Pick<
     ConfigWifiClient,
@@ -37,20 +37,20 @@ export interface ProvisioningServices {
   translate(key: string): string;
 }
 
-/** One machine's set-up, as its parts share it. */
+/** The set-up of one machine, shared by the parts that take care of it. */
 export interface ProvisioningRun {
   readonly services: ProvisioningServices;
-  /** The native screens drive the run, and not the popup of the page. */
+  /** Whether the native screens control the run, instead of the popup on the page. */
   readonly isKwsService: boolean;
   readonly uiState: Readonly<ProvisioningState>;
   currentConfigWifiStep: ConfigWifiStep;
   updateState(changes: Partial<ProvisioningState>): void;
   sendEffect(effects: Partial<ProvisioningEffects>): void;
-  /** The native screens show texts, the popup looks them up by their key. */
+  /** A text for an effect: the native screens need it translated, the popup translates the key itself. */
   describe(key: string): string;
 }
 
-/** What a machine reports while it is set up, whichever dialect it speaks. */
+/** What a machine reports while it is set up, in either dialect. */
 export interface MachineReports {
   onNetworks(networks: WifiNetwork[]): void;
   onNetworksEnd(): void;
@@ -59,11 +59,11 @@ export interface MachineReports {
   onWifiFailed(step: SetWifiStep, code: string): void;
 }
 
-/** How one kind of firmware is talked to. */
+/** The protocol of one kind of firmware. */
 export interface Dialect {
   /** How long the machine may take to list its networks. */
   readonly wifiListTimeout: number;
-  /** The machine says when its list is whole; one that never ends is worth nothing. */
+  /** Whether the machine reports the end of its list. If it does, a list without an end is a failure. */
   readonly isListEndReported: boolean;
   receive(chunk: readonly number[]): void;
   requestWifiList(): void;

@@ -48,7 +48,7 @@ async function hasBluetooth(bluetooth: BluetoothSwitch): Promise<boolean> {
   return answer === GRANTED;
 }
 
-/** What the phone doesn't tell does not hold, whatever it said the last time. */
+/** If the phone doesn't answer, the answer is no, whatever it was the last time. */
 async function holds(question: () => Promise<unknown>): Promise<boolean> {
   try {
     return Boolean(await question());
@@ -58,7 +58,7 @@ async function holds(question: () => Promise<unknown>): Promise<boolean> {
   }
 }
 
-/** Asks the user for what was never asked for. */
+/** Asks the user for permissions that he was never asked for. */
 export async function checkBlePermissions(phone: PhoneSettings): Promise<Readiness> {
   const needsNoLocation =
     phone.isAndroid() && (await holds(async () => Number(await phone.app.getOsVersion()) >= ANDROID_12));

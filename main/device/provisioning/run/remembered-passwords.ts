@@ -4,7 +4,7 @@ import type { SecureStorage } from '../../auth/secure-storage';
 const FLAG_KEY = 'config_wifi_remember_password';
 const PASSWORDS_KEY = 'config_wifi_last_password';
 
-/** The Wi-Fi passwords that the user wants to keep: in the phone's protected storage and nowhere else. */
+/** The Wi-Fi passwords that the user wants to keep. They are stored only in the phone's protected storage. */
 export class RememberedPasswords {
   constructor(
     private readonly secureStorage: SecureStorage,
@@ -25,7 +25,7 @@ export class RememberedPasswords {
     return typeof password === 'string' && password ? password : undefined;
   }
 
-  /** Keeps the password of a network, or forgets it when the user does not want it kept. */
+  /** Stores the password of a network, or deletes it if the user doesn't want it kept. */
   async update(wifiName: string, password: string): Promise<void> {
     const { [wifiName]: _, ...others } = await this.read();
     await this.write(this.isWanted && password ? { ...others, [wifiName]: password } : others);
@@ -33,7 +33,7 @@ export class RememberedPasswords {
 
   private async read(): Promise<PlainRecord> {
     const kept = parse(await this.secureStorage.getItem(PASSWORDS_KEY));
-    // Earlier versions kept them in the open.
+    // Earlier versions stored the passwords unprotected, so they are moved.
     const open = this.storage.getItem(PASSWORDS_KEY);
     if (open === null) return kept;
     const moved = { ...parse(open), ...kept };

@@ -3,7 +3,7 @@ import { nameSet, type ValueOf } from '@/common/value-set';
 export const BleConnectStatus = nameSet('CONNECTING', 'CONNECTED', 'DISCONNECTED');
 export type BleConnectStatus = ValueOf<typeof BleConnectStatus>;
 
-/** Where a run stands. Replies of current firmware are only taken in their step. */
+/** The step of a run. Replies of current firmware only count in their step. */
 export const ConfigWifiStep = {
   DEFAULT: 'default',
   SCAN_BLE: 'scanBle',
@@ -15,9 +15,9 @@ export const ConfigWifiStep = {
 } as const;
 export type ConfigWifiStep = ValueOf<typeof ConfigWifiStep>;
 
-/** The way of a machine onto its network, in this order. */
+/** The steps by which a machine gets onto its network, in this order. */
 export const SetWifiStep = {
-  /** It took the credentials and joined the Wi-Fi. */
+  /** The machine has accepted the password and joined the Wi-Fi. */
   SET_WIFI_INFO: 'setWifiInfo',
   CONNECT_ROUTER: 'connectRouter',
   CONNECT_NETWORK: 'connectNetwork',
@@ -33,7 +33,7 @@ export interface BleDevice {
 
 export interface WifiNetwork {
   name: string;
-  /** As the machine writes it. */
+  /** The text that the machine sends. */
   signal: string;
   encrypted?: string;
 }
@@ -69,7 +69,7 @@ export interface ProvisioningState extends Readiness {
   isScanAndConnectDevice: boolean;
   /** In the order of their discovery. */
   deviceList: readonly BleDevice[];
-  /** Only older firmware tells it. */
+  /** Only machines with older firmware report it. */
   connectedDeviceSn: string | undefined;
   connectStatus: BleConnectStatus;
   isGettingWifiList: boolean;
@@ -77,9 +77,9 @@ export interface ProvisioningState extends Readiness {
   isSettingWifi: boolean;
   isBindingDevice: boolean;
   bindDeviceList: readonly BindDevice[];
-  /** What the machine is expected to report next. */
+  /** The step that the machine is expected to report next. */
   currentSetWifiStep: SetWifiStep;
-  /** Whether the machine speaks the older dialect; not known at first. */
+  /** Whether the machine has older firmware; undefined until it has sent something. */
   isOldDevice: boolean | undefined;
 }
 

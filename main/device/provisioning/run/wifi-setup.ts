@@ -8,7 +8,7 @@ import { ConfigWifiStep, SetWifiStep, type WifiNetwork } from './run-state';
 
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
-/** For all steps of the machine's way together. */
+/** The limit for all steps together. */
 const SET_WIFI_TIMEOUT = 60_000;
 
 /** Shows the networks that the machine sees and brings it onto one of them. */
@@ -36,7 +36,7 @@ export class WifiSetup implements MachineReports {
   async set(wifiName: string, password: string): Promise<void> {
     const { run } = this;
     run.updateState({ currentSetWifiStep: SetWifiStep.SET_WIFI_INFO });
-    // The step stays awaited: the machine may still get there.
+    // The awaited step is not changed, as the machine may still complete it later.
     this.setWifiTimer.start(SET_WIFI_TIMEOUT, () =>
       this.fail(run.uiState.currentSetWifiStep, 'TIMEOUT', NO_ANSWER),
     );

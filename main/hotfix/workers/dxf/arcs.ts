@@ -7,13 +7,13 @@ export interface EllipseArc {
   u: Point;
   v: Point;
   start: number;
-  /** How far it runs from the start; negative runs back. */
+  /** The angle from the start to the end. A negative one runs backwards. */
   sweep: number;
 }
 
 export const FULL_TURN = 2 * Math.PI;
 
-/** The point at a part of the way. */
+/** The point at a fraction of the arc, from 0 to 1. */
 export function pointOnArc({ center, u, v, start, sweep }: EllipseArc, part: number): Point {
   const cosine = Math.cos(start + part * sweep);
   const sine = Math.sin(start + part * sweep);
@@ -39,7 +39,7 @@ export function transformArc(arc: EllipseArc, matrix: Matrix): EllipseArc {
   };
 }
 
-/** Both ends, and where the arc turns back along x or y: the corners of its box lie among them. */
+/** Both ends, and the points where the arc turns back along x or y. They determine its bounding box. */
 export function arcExtremes(arc: EllipseArc): Point[] {
   const { u, v, start, sweep } = arc;
   const parts = [0, 1];

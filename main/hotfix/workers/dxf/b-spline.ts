@@ -1,19 +1,22 @@
 import type { Point } from '@/canvas/geometry/types';
 
-/** A heavier point draws the curve closer to it, which makes exact circles. All weigh the same by default. */
+/**
+ * A point with a higher weight draws the curve closer to it, which makes exact circles possible. By default all have the
+ * same weight.
+ */
 export interface ControlPoint extends Point {
   weight?: number;
 }
 
-/** Above this, a spline is reduced before it is drawn. */
+/** Splines with more control points are reduced before they are drawn. */
 const MANY_POINTS = 500;
 const MOST_KNOTS = 1500;
-/** A file whose knots and points differ by more has doubled points. */
+/** If the numbers of knots and points differ by more than this, the file contains doubled points. */
 const KNOT_SURPLUS = 100;
 
 /**
- * The polyline of a B-spline; neighbouring spans repeat the sample that they share. Empty when the
- * numbers don't fit together, and the control points themselves when there are too many to compute.
+ * The polyline of a B-spline. The sample between two spans is contained twice. Empty if the numbers of points and knots
+ * don't match. If there are too many points to compute, the control points themselves are returned.
  */
 export function interpolateBSpline(
   controlPoints: ControlPoint[],

@@ -3,8 +3,8 @@ import type { Point } from '@/canvas/geometry/types';
 import type { InsertEntity } from './drawing';
 
 /**
- * That blocks may add to a drawing. A few lines of a file may ask for a thousand million, in one grid or by blocks in
- * blocks, which no phone can hold.
+ * How many shapes blocks may add to a drawing. With a few lines a file can repeat blocks a thousand million times, in one
+ * grid or by blocks within blocks. No phone has enough memory for that.
  */
 export const MOST_SHAPES = 1_000_000;
 
@@ -12,7 +12,10 @@ function assertFew(count: number, most: number): void {
   if (count > most) throw new Error('The drawing repeats a block too often');
 }
 
-/** Where the rows and columns of an insertion lie. Copies without a distance would be burnt on top of each other. */
+/**
+ * The offsets of the rows and columns of an insertion. Copies without a distance are left out, as they would be burnt on top
+ * of each other.
+ */
 export function gridOf(
   { position, columnCount, columnSpacing, rowCount, rowSpacing }: InsertEntity,
   mostCopies: number,
@@ -27,14 +30,17 @@ export function gridOf(
   }));
 }
 
-/** For the library, which copies blocks until there is no memory left. One that holds itself counts as endless. */
+/**
+ * Needed because the library copies blocks until the memory is full. A block that contains itself counts as infinitely many
+ * shapes.
+ */
 export function assertFewShapes({ blocks, entities }: Helper['parsed']): void {
   const contents = new Map(blocks.map((block) => [block.name, block.entities]));
   const counts = new Map<string, number>();
   const countOf = (list: HelperEntity[]): number =>
     list.reduce((sum, { type, block, rowCount = 1, columnCount = 1 }) => {
       if (type !== 'INSERT') return sum + 1;
-      // Endlessly many times 0 is NaN, which is not more than any limit.
+      // Infinity times 0 is NaN, and a comparison with the limit would never fail.
       if (!(rowCount > 0 && columnCount > 0)) return sum;
       return sum + rowCount * columnCount * (1 + countOfBlock(block ?? ''));
     }, 0);

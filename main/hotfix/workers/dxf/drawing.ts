@@ -1,6 +1,6 @@
 import type { Point } from '@/canvas/geometry/types';
 
-/** What the converter reads of a drawing. All angles are radians, but for those of insertions. */
+/** The parts of a drawing that the converter reads. All angles are in radians, except those of insertions. */
 export interface Drawing {
   header?: Record<string, unknown>;
   tables?: {
@@ -13,7 +13,7 @@ export interface Drawing {
 
 export interface Layer {
   color?: number;
-  /** False when it is switched off. */
+  /** False if the layer is switched off. */
   visible?: boolean;
   frozen?: boolean;
 }
@@ -26,17 +26,17 @@ export interface Block {
 interface EntityFields {
   layer?: string;
   visible?: boolean;
-  /** Belongs to a sheet of paper on which the drawing is shown, such as its frame. */
+  /** The entity belongs to a sheet of paper on which the drawing is shown, for example its frame. */
   inPaperSpace?: boolean;
-  /** RGB as one number. */
+  /** RGB in one number. */
   color?: number;
-  /** 0 for the colour of the insertion around it. */
+  /** 0 means the colour of the insertion that contains the entity. */
   colorIndex?: number;
   lineType?: string;
 }
 
 export interface Vertex extends Point {
-  /** The tangent of a quarter of the arc to the next vertex; positive runs counter-clockwise. */
+  /** The tangent of a quarter of the angle of the arc to the next vertex. Positive arcs run counter-clockwise. */
   bulge?: number;
 }
 
@@ -88,11 +88,11 @@ export interface SplineEntity extends EntityFields, Closing {
   type: 'SPLINE';
   controlPoints?: Point[];
   numberOfControlPoints?: number;
-  /** Of the control points, if they differ. */
+  /** The weights of the control points, if they differ. */
   weights?: number[];
   knotValues?: number[];
   degreeOfSplineCurve: number;
-  /** Where the curve passes through. They count when there are no control points. */
+  /** Points on the curve. They are used if there are no control points. */
   fitPoints?: Point[];
   startTangent?: Point;
   endTangent?: Point;
@@ -104,7 +104,7 @@ export interface SolidEntity extends EntityFields {
   extrusionDirection?: { z?: number };
 }
 
-/** A line edge has `points`, a spline edge one entry for each spline in its three lists. */
+/** A line edge has `points`. A spline edge has one entry for each spline in the three other lists. */
 export interface HatchEdge {
   points?: Point[];
   numberOfControlPoints?: number[];
@@ -115,7 +115,7 @@ export interface HatchEdge {
 export interface HatchEntity extends EntityFields {
   type: 'HATCH';
   paths: HatchEdge[];
-  /** Of the edge with the same index: 1 line, 2 circular arc, 3 elliptic arc, 4 spline. */
+  /** The type of the edge with the same index: 1 line, 2 circular arc, 3 elliptic arc, 4 spline. */
   typeOfPath: number[];
   extrusionDirection?: { z?: number };
 }

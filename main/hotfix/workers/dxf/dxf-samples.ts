@@ -1,10 +1,10 @@
-/** Group codes and values of an entity in turn, after its name: ['LINE', 10, 0, 20, 0, 11, 5, 21, 5]. */
+/** The name of an entity, followed by its group codes and values: ['LINE', 10, 0, 20, 0, 11, 5, 21, 5]. */
 export type SampleEntity = (string | number)[];
 
 export interface SampleDrawing {
-  /** The code of $INSUNITS. */
+  /** The value of $INSUNITS. */
   units?: number;
-  /** Colour indices by layer, below 0 for what is switched off, and flags. */
+  /** The colour index of each layer, negative if it is switched off, and optionally its flags. */
   layers?: Record<string, number | [color: number, flags: number]>;
   /** Dash lengths by line type. */
   lineTypes?: Record<string, number[]>;
@@ -12,7 +12,7 @@ export interface SampleDrawing {
   entities: SampleEntity[];
 }
 
-/** The text of a small drawing. */
+/** The DXF text of a small drawing. */
 export function dxfText({ units, layers, lineTypes, blocks, entities }: SampleDrawing): string {
   const table = (name: string, rows: SampleEntity[]): SampleEntity => [
     ...[0, 'TABLE', 2, name, 70, rows.length],
@@ -54,7 +54,7 @@ export function dxfText({ units, layers, lineTypes, blocks, entities }: SampleDr
   ].join('\n');
 }
 
-/** A mounting plate with everything that a drawing may hold: blocks, a spline, arcs, dashes and a hatch. */
+/** A mounting plate with everything that a drawing can contain: blocks, a spline, arcs, dashes and a hatch. */
 export function samplePlate(): string {
   const hole: SampleEntity[] = [
     ['CIRCLE', 8, 'cut', 10, 0, 20, 0, 40, 4],
@@ -104,7 +104,7 @@ export function samplePlate(): string {
   });
 }
 
-/** Tiles of lines, polylines, circles and arcs, until the text has about so many bytes. */
+/** Tiles of lines, polylines, circles and arcs, until the text has about the given size. */
 export function largeDrawing(bytes: number): string {
   const tile = (x: number, y: number): SampleEntity[] => [
     ['LINE', 8, 'cut', 10, x, 20, y, 11, x + 8, 21, y],

@@ -16,7 +16,7 @@ const arcHatch = (start: number, end: number, isCounterClockwise: number): Sampl
   ...[72, 2, 10, 0, 20, 0, 40, 2, 50, start, 51, end, 73, isCounterClockwise, 97, 0],
 ];
 
-/** Width, height, and what places the drawing in them. */
+/** The width and height, and the transform that places the drawing. */
 function frameOf(svg: string) {
   const [, width, height, transform] = svg.match(/width="(.*?)mm" height="(.*?)mm"><g transform="(.*?)"/)!;
   return [Number(width), Number(height), transform];
@@ -198,7 +198,7 @@ test.each<[string, SampleDrawing, number, number]>([
       blocks: { part: { entities: [line(0, 0, 2, 1)] } },
       entities: [
         ['INSERT', 8, '0', 2, 'part', 10, 3, 20, 3, 41, 2, 50, 90, 70, 4, 71, 3, 44, 10, 45, 5],
-        // As seen from behind.
+        // Mirrored: the entity is stored as seen from behind.
         ['INSERT', 8, '0', 2, 'part', 10, 7, 20, 3, 70, 2, 44, 3, 210, 0, 220, 0, 230, -1],
       ],
     },
@@ -465,7 +465,7 @@ test('what is no drawing is empty; a broken one fails', async () => {
     'hello',
     '\u0000PNG\n1\n2\n3',
     dxfText({ entities: [line(0, 0, 1, 1)] }).slice(0, -30),
-    // A line, or the end of a table is missing.
+    // A line is missing, or the end of a table.
     dxfText({ layers: { cut: 1 }, entities: [line(0, 0, 1, 1)] }).replace('\ncut', ''),
     dxfText({ layers: { cut: 1 }, entities: [line(0, 0, 1, 1)] }).replaceAll('0\nENDTAB\n', ''),
   ]) {

@@ -35,33 +35,33 @@ const BLACK = '#000000';
 /** In mm. */
 const LINE_WIDTH = 0.5;
 const SAME_ANGLE = 1e-9;
-/** Of the places in the paths. */
+/** The precision of the coordinates in the paths. */
 const LAST_DIGIT = 1e-5;
-/** Splines with as many control points take fewer samples a span. */
+/** Splines with more control points get fewer samples for each span. */
 const MANY_POINTS = 40;
 
 const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
 const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;
 
-/** A broken file may lack some of the weights. */
+/** Weights are ignored if some are missing or invalid, as in a broken file. */
 function weighted({ controlPoints = [], weights = [] }: SplineEntity): ControlPoint[] {
   const isWhole = weights.length === controlPoints.length && weights.every((weight) => weight > 0);
   return isWhole ? controlPoints.map((point, at) => ({ ...point, weight: weights[at] })) : controlPoints;
 }
 
-/** A drawing as an SVG document in millimetres, y pointing down. */
+/** Converts a drawing to an SVG document in millimetres, with y pointing down. */
 export class DxfToSvgConverter {
   private drawing: Drawing = {};
   private millimetres = 1;
   private bounds: Bounds | undefined;
-  /** From the block that is being drawn to the drawing. */
+  /** Transforms the block that is being drawn to the drawing's coordinates. */
   private matrix: Matrix = IDENTITY;
-  /** That of its insertion, on which the layer "0" of a block lies. */
+  /** The layer of the insertion that is being drawn. Entities of its block on layer "0" belong to it. */
   private layerAround = '0';
   private colorAround: number | undefined;
   private shapesLeft = MOST_SHAPES;
 
-  /** The empty text for a text that is no drawing. */
+  /** Returns the empty text if `text` is no drawing. */
   parse(text: string): string {
     try {
       this.drawing = readDrawing(text);
@@ -75,7 +75,7 @@ export class DxfToSvgConverter {
     this.matrix = IDENTITY;
     this.shapesLeft = MOST_SHAPES;
     this.millimetres = millimetresPerUnit(header?.$INSUNITS);
-    // Who draws on the sheet alone means that.
+    // Entities on a sheet are only used if there are no others.
     const inModel = entities.filter(({ inPaperSpace }) => !inPaperSpace);
     const shown = inModel.length > 0 ? inModel : entities;
     const fragments = shown.map((entity) => this.parseEntitle(entity)).join('');
@@ -119,7 +119,7 @@ export class DxfToSvgConverter {
     return layer === '0' ? this.layerAround : layer;
   }
 
-  /** Of a block on a layer that is switched off, the other layers stay. */
+  /** If a block's own layer is switched off, its entities on other layers are still shown. */
   private isShown(entity: Entity): boolean {
     const layers = this.drawing.tables?.layer?.layers ?? {};
     const name = this.layerOf(entity);
@@ -188,7 +188,7 @@ export class DxfToSvgConverter {
     const arcTo = (angle: number, large = 0) =>
       `A ${fixed(radius)} ${fixed(radius)} 0 ${large} ${side < 0 ? 0 : 1} ${fixedTokens(at(angle))}`;
     const start = fixedTokens(at(startAngle));
-    // An arc that ends where it starts is none.
+    // If start and end are the same, SVG draws nothing, so a full circle needs two arcs.
     const isWhole = radius * (FULL_TURN - length) < LAST_DIGIT;
     if (isWhole) return `M ${start} ${arcTo(startAngle + Math.PI)} ${arcTo(startAngle)}`;
     return `M ${start} ${arcTo(endAngle, length > Math.PI ? 1 : 0)}`;
@@ -269,7 +269,7 @@ export class DxfToSvgConverter {
 
   private hatch(entity: HatchEntity): string {
     const data = hatchPathData(entity, (point) => this.checkLimits(point));
-    // Its holes may run the same way round as its edge.
+    // `evenodd`, because the holes may run in the same direction as the edge.
     return data && `<path d='${data}' fill='${this.colorOf(entity)}' fill-rule='evenodd'/>`;
   }
 
@@ -284,10 +284,10 @@ export class DxfToSvgConverter {
     return offsets.map((offset) => this.insert(block, entity, offset)).join('');
   }
 
-  /** The offset is turned with the block, and not scaled. */
+  /** The offset is rotated together with the block, but not scaled. */
   private insert({ entities = [], position: base }: Block, entity: InsertEntity, offset: Point): string {
     const { position, rotation: degrees = 0, xScale, yScale } = entity;
-    // A file may leave out either scale; a scale of 0 would leave nothing to see.
+    // A file may lack one of the scales. With a scale of 0 nothing would be visible.
     const [sx, sy] = [xScale || 1, yScale || 1];
     const steps: string[] = [];
     const { matrix: around, layerAround, colorAround } = this;
@@ -305,7 +305,7 @@ export class DxfToSvgConverter {
         translation(position.x, position.y),
       );
       this.matrix = multiplyMatrices(around, placed);
-      // The point of the block that comes to lie on the insertion point.
+      // The block's base point, which is placed on the insertion point.
       if (base?.x || base?.y) {
         steps.push(`translate(${fixed(-base.x)}, ${fixed(-base.y)})`);
         this.matrix = multiplyMatrices(this.matrix, translation(-base.x, -base.y));
@@ -318,7 +318,7 @@ export class DxfToSvgConverter {
     return `<g${steps.length > 0 ? ` transform="${steps.join(' ')}"` : ''}>${inside}</g>`;
   }
 
-  /** Widens the bounds by a point of the block that is being drawn. */
+  /** Extends the bounds by a point of the block that is being drawn. */
   checkLimits(point: Point): void {
     this.widen(applyMatrix(this.matrix, point));
   }
@@ -341,7 +341,7 @@ export class DxfToSvgConverter {
     return `<path d='${data}' ${this.strokeStyle(entity)}/>`;
   }
 
-  /** Lines are as wide in inches as in millimetres, and in a block that is enlarged. */
+  /** All lines get the same width, also in drawings in inches and in enlarged blocks. */
   private strokeStyle(entity: Entity): string {
     const { a, b, c, d } = this.matrix;
     const width = LINE_WIDTH / (this.millimetres * Math.sqrt(Math.abs(a * d - b * c)));
@@ -361,7 +361,7 @@ export class DxfToSvgConverter {
     return color || (Object.hasOwn(layers, name) ? layers[name]!.color : undefined);
   }
 
-  /** White lines are meant for a black screen. */
+  /** White lines were drawn for a black screen, so they become black. */
   toRGB(color: number): string {
     return color === WHITE ? BLACK : `#${color.toString(16).padStart(6, '0').slice(-6)}`;
   }

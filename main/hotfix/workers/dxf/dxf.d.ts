@@ -1,7 +1,7 @@
 declare module 'dxf' {
   export interface HelperEntity {
     type: string;
-    /** Of an insertion. */
+    /** The name of the block, for an insertion. */
     block?: string;
     rowCount?: number;
     columnCount?: number;

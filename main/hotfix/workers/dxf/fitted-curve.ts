@@ -3,12 +3,12 @@ import type { Point } from '@/canvas/geometry/types';
 export interface FittedCurve {
   points: readonly Point[];
   isClosed?: boolean;
-  /** In which direction the curve leaves its first point, and arrives at its last one. */
+  /** The directions in which the curve leaves its first point and reaches its last one. */
   startTangent?: Point;
   endTangent?: Point;
 }
 
-/** Each round halves what is left of the error. */
+/** Each round halves the remaining error. */
 const ROUNDS = 40;
 const NO_DIRECTION: Point = { x: 0, y: 0 };
 
@@ -19,7 +19,9 @@ function unit({ x, y }: Point = NO_DIRECTION): Point | undefined {
   return length > 0 ? { x: x / length, y: y / length } : undefined;
 }
 
-/** The polyline of the smoothest curve through the points: cubic between two of them, bent evenly where they meet. */
+/**
+ * The polyline of the smoothest curve through the points: a cubic curve between each two of them, with a continuous bend.
+ */
 export function curveThrough(
   { points: told, isClosed = false, startTangent, endTangent }: FittedCurve,
   samplesPerSpan: number,
@@ -54,7 +56,7 @@ interface Span {
   slope: Point;
 }
 
-/** The direction in each point, from the first to the last. Each depends on its neighbours. */
+/** The direction of the curve in each point. As each depends on its neighbours, they are approximated in several rounds. */
 function slopesAt(
   spans: readonly Span[],
   { isClosed, start, end }: { isClosed: boolean; start?: Point; end?: Point },
@@ -69,7 +71,7 @@ function slopesAt(
       (2 * (before.length + after.length));
     return { x: on('x'), y: on('y') };
   };
-  /** An end that nothing bends. */
+  /** The direction at an end for which none is given. */
   const free = ({ slope }: Span, next: Point): Point => ({
     x: (3 * slope.x - next.x) / 2,
     y: (3 * slope.y - next.y) / 2,

@@ -1,11 +1,11 @@
 import type { Point } from '@/canvas/geometry/types';
 import type { HatchEntity } from './drawing';
 
-/** Most numbers have five decimals; some entities write them in full. */
+/** Most numbers in the paths have five decimals. Some entities contain the full numbers. */
 export const fixed = (value: number) => value.toFixed(5);
 export const fixedPair = ({ x, y }: Point) => `${fixed(x)},${fixed(y)}`;
 
-/** Lines that follow each other make one run. Splines are taken as cubic curves through their control points. */
+/** Consecutive lines are joined. Splines are treated as cubic curves through their control points. */
 export function hatchPathData({ paths, typeOfPath }: HatchEntity, onPoint: (point: Point) => void): string {
   const tokens: string[] = [];
   paths.forEach(({ points = [], controlPoints = [], numberOfControlPoints = [] }, index) => {

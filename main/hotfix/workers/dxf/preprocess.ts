@@ -4,31 +4,31 @@ import { assertFewShapes } from './block-copies';
 import { DxfToSvgConverter } from './dxf-to-svg';
 import { millimetresPerUnit } from './units';
 
-/** Which reader takes the drawing. */
+/** The library that reads the drawing. */
 export const DxfReader = { OLD: 'OLD', NEW: 'NEW' } as const;
 export type DxfReader = (typeof DxfReader)[keyof typeof DxfReader];
 
 export interface DxfRequest {
-  /** A file is read by the worker itself, which spares the page a large text. */
+  /** A file is read by the worker, so that the page doesn't have to load a large text. */
   text: string | Blob;
   options?: {
     parser?: DxfReader;
-    /** The largest gap between two lines that still become one, in units of the SVG. */
+    /** The largest gap at which two lines are still joined, in units of the SVG. */
     precision?: number;
-    /** Has the SVG come without its content, for the same reason. */
+    /** Returns the SVG without its content, so that the page doesn't get a large text. */
     isFrameOnly?: boolean;
   };
 }
 
 export interface DxfResult {
-  /** Empty for a text that is no drawing. */
+  /** Empty if the text is no drawing. */
   svg: string;
   res: ProcessedPath[];
-  /** Millimetres of a unit of the SVG. */
+  /** The size of the SVG's unit in millimetres. */
   unitScale: number;
 }
 
-/** A drawing as SVG, and its outlines ready to be placed. */
+/** Converts a drawing to SVG, and returns its outlines ready to be placed on the canvas. */
 export async function preprocess(request: string | DxfRequest): Promise<DxfResult> {
   const { text: source, options = {} }: DxfRequest =
     typeof request === 'string' ? { text: request } : request;
@@ -39,13 +39,16 @@ export async function preprocess(request: string | DxfRequest): Promise<DxfResul
   return { svg: options.isFrameOnly ? svg.replace(/<g[ >].*<\/g>/s, '') : svg, res, unitScale };
 }
 
-/** Old drawings have names in the code page of their computer. As UTF-8 different ones would become the same. */
+/**
+ * In old drawings, names are stored in the code page of their computer. Read as UTF-8, different names could become the
+ * same.
+ */
 async function textOf(file: Blob): Promise<string> {
   const bytes = await file.arrayBuffer();
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    // Nobody sees the names, and here each byte has a sign of its own.
+    // The names are never shown. It only matters that this encoding has a different character for each byte.
     return new TextDecoder('windows-1252').decode(bytes);
   }
 }

@@ -18,11 +18,16 @@ interface EntityHandler {
   parseEntity(scanner: Scanner, group: Group): object;
 }
 
-/** Some programs write both x of a line ahead of both y. The library would refuse the whole drawing. */
+/**
+ * Some programs write both x of a line before both y. The library would refuse the whole drawing, so the order is corrected.
+ */
 const CROSSED_LINE =
   /^( *0 *\r?\nLINE *\r?\n(?: *[1-9]\d* *\r?\n.*\r?\n)*?)( *11 *\r?\n.*\r?\n)( *20 *\r?\n.*\r?\n)/gm;
 
-/** What the library doesn't read, or not safely, is added here: hatches, the side on which curves lie, old polylines. */
+/**
+ * Reads a drawing with the library, and adds what that doesn't read, or not reliably: hatches, the side on which curves lie,
+ * and old polylines.
+ */
 export function readDrawing(text: string): Drawing {
   assertWhole(text);
   const parser = new DxfParser();
@@ -43,7 +48,7 @@ export function readDrawing(text: string): Drawing {
   extend('CIRCLE', handlers.CIRCLE!, (groups) => ({ directionZ: valueAt(groups, 230) }));
   extend('ELLIPSE', handlers.ELLIPSE!, (groups) => ({ extrusionDirectionZ: valueAt(groups, 230) }));
   extend('SPLINE', handlers.SPLINE!, (groups) => ({ weights: valuesAt(groups, 41).map(Number) }));
-  // A point has what all entities have, and little else.
+  // `POINT` is used as the base, as it reads the fields of all entities and little else.
   extend('HATCH', handlers.POINT!, readHatch);
   extend('LWPOLYLINE', handlers.POINT!, (groups) => ({
     shape: (Number(valueAt(groups, 70)) & 1) === 1,
@@ -62,10 +67,10 @@ export function readDrawing(text: string): Drawing {
   return drawing;
 }
 
-/** Where lines are missing, the library would take values for codes, or wait for ever for the end of a table. */
+/** Fails if lines are missing. The library would take values for codes, or search endlessly for the end of a table. */
 function assertWhole(text: string): void {
   const group = /[^\S\r\n]*(-?\d+)[^\S\r\n]*(?:\r\n?|\n)([^\r\n]*)(?:\r\n?|\n|$)/y;
-  /** The name of the open table, which is also that of its rows. */
+  /** The name of the current table. Its rows have the same name. */
   let table: string | undefined;
   for (let found = group.exec(text); found; found = group.exec(text)) {
     const code = Number(found[1]);
@@ -82,7 +87,7 @@ function assertWhole(text: string): void {
 
 const FROZEN = 1;
 
-/** The library also takes layers for frozen that only new views of the drawing freeze. */
+/** The library also marks layers as frozen that are only frozen in new views of the drawing, so the flag is read here. */
 function markFrozen(layers: Record<string, Layer>, text: string): void {
   for (const [, record = ''] of text.matchAll(/^ *0 *\r?\nLAYER *\r?\n((?: *[1-9]\d* *\r?\n.*\r?\n)*)/gm)) {
     const groups = record.matchAll(/ *(\d+) *\r?\n(.*)\r?\n/g);
@@ -93,7 +98,10 @@ function markFrozen(layers: Record<string, Layer>, text: string): void {
   }
 }
 
-/** What was mirrored in its program is often drawn as seen from behind. Curves say so themselves. */
+/**
+ * Mirrored entities are often stored as seen from behind, so their x is negated. Curves are handled elsewhere, as they
+ * contain the direction themselves.
+ */
 function turnToFront(entity: Entity): void {
   if (entity.type === 'LWPOLYLINE' || entity.type === 'POLYLINE') {
     if (!(Number(entity.extrusionDirectionZ) < 0)) return;
@@ -110,7 +118,7 @@ function turnToFront(entity: Entity): void {
             ...line,
             ...controlPoints.flat(),
           ]);
-    // Neighbouring edges may share a point.
+    // A `Set`, as neighbouring edges may share a point object.
     for (const point of new Set(points)) point.x *= -1;
   } else if (entity.type === 'INSERT' && Number(entity.extrusionDirection?.z) < 0) {
     const { position, rotation = 0, xScale, yScale, columnSpacing = 0 } = entity;
@@ -120,20 +128,20 @@ function turnToFront(entity: Entity): void {
   }
 }
 
-/** Up to the next entity's name, which is then the last group that was read. */
+/** Reads up to the name of the next entity. That is then the scanner's last group. */
 function groupsOfEntity(scanner: Scanner): Group[] {
   const groups: Group[] = [];
   for (let next = scanner.next(); next.code !== 0; next = scanner.next()) groups.push(next);
   return groups;
 }
 
-/** Guides the curve of a smoothed polyline, and is not drawn itself. */
+/** This vertex guides the curve of a smoothed polyline, and is not drawn. */
 const GUIDING_VERTEX = 16;
-/** A vertex of a mesh has both flags. With the second alone it names the corners of a face, and has no place. */
+/** A vertex of a mesh has both flags. If only the second is set, it lists the corners of a face and has no position. */
 const MESH_VERTEX = 64;
 const MESH_PART = 128;
 
-/** The library would wait for ever for vertices that a broken file lacks. */
+/** Replaces the library's function, which would search endlessly for the vertices that a broken file lacks. */
 function readVertices(scanner: Scanner): Vertex[] {
   const vertices: Vertex[] = [];
   while (scanner.lastReadGroup.value === 'VERTEX') {
@@ -146,7 +154,7 @@ function readVertices(scanner: Scanner): Vertex[] {
   return vertices;
 }
 
-/** The library loses the vertices around those that have an identifier, as newer programs write them. */
+/** Replaces the library's function, which loses vertices if they have identifiers, as newer programs write them. */
 function readLightVertices(groups: readonly Group[]): Vertex[] {
   const vertices: Vertex[] = [];
   for (const { code, value } of groups) {
@@ -168,15 +176,15 @@ const valuesAt = (groups: Group[], code: number) =>
 const EDGE = { line: 1, circle: 2, ellipse: 3, spline: 4 };
 const POLYLINE_BOUNDARY = 2;
 const ARC_STEP = Math.PI / 36;
-/** Long and flat arcs have small angles. */
+/** Long and flat arcs have small angles, but still need several steps. */
 const FEWEST_STEPS = 8;
 
-/** The boundaries of a hatch. Arcs come as short lines. */
+/** The boundaries of a hatch. Arcs are converted to short lines. */
 function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
   const paths: HatchEdge[] = [];
   const typeOfPath: number[] = [];
   let at = groups.findIndex(({ code }) => code === 91);
-  /** The next value with the code; what lies between is of no interest. */
+  /** The next value with this code. Values before it are skipped. */
   const read = (code: number) => {
     while (at < groups.length && groups[at]!.code !== code) at++;
     return Number(groups[at++]?.value);
@@ -192,15 +200,15 @@ function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
       addLine(pointOnArc(arc, step / steps), pointOnArc(arc, (step + 1) / steps));
     }
   };
-  /** Angles are given clockwise where the flag says so. */
+  /** If the flag is 0, the angles are clockwise. */
   const readArc = (center: Point, major: Point, ratio: number) => {
     const [start, end] = [read(50), read(51)].map((degrees) => (degrees / 180) * Math.PI) as [number, number];
     const direction = read(73) === 0 ? -1 : 1;
     const minor = { x: -major.y * ratio, y: major.x * ratio };
-    // Some programs begin anew at 0 where others count on beyond 360.
+    // After 360 degrees some programs begin again at 0, while others count on.
     const isAnew = end < start && start - end < FULL_TURN;
     const told = end - start + (isAnew ? FULL_TURN : 0);
-    // A broken file may ask for so many turns that no phone can hold them.
+    // A broken file may contain so many turns that the phone would run out of memory.
     const length = Math.max(-FULL_TURN, Math.min(told, FULL_TURN));
     addArc({ center, u: major, v: minor, start: direction * start, sweep: direction * length });
   };
@@ -243,7 +251,7 @@ function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
   return { paths, typeOfPath };
 }
 
-/** A broken file may announce more than it has. */
+/** A broken file may announce more entries than it contains. */
 function boundedCount(count: number, groups: Group[]): number {
   return Math.min(count || 0, groups.length);
 }

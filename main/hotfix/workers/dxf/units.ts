@@ -1,4 +1,7 @@
-/** Millimetres of a drawing unit, by the header's $INSUNITS. Drawings in any other unit, yards too, come in as they are. */
+/**
+ * The size of a drawing unit in millimetres, by the header's $INSUNITS. Drawings in other units, such as yards, are imported
+ * unscaled.
+ */
 const MILLIMETRES: Record<number, number> = {
   1: 25.4,
   2: 304.8,

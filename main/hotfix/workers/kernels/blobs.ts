@@ -1,26 +1,26 @@
 import type { Point } from '@/canvas/geometry/types';
 
-/** Red, green and blue bytes, with or without a fourth one. */
+/** Bytes for red, green and blue, optionally with a fourth one. */
 export interface Picture {
   width: number;
   height: number;
   data: ArrayLike<number>;
 }
 
-/** A connected area, with its centre of mass. */
+/** A connected area. `x` and `y` are its centre of mass. */
 export interface Blob extends Point {
   label: number;
   /** The index of its first pixel. */
   first: number;
   area: number;
-  /** From the centre to the farthest pixel. */
+  /** The distance from the centre to the farthest pixel. */
   reach: number;
 }
 
 export interface Blobs {
   width: number;
   height: number;
-  /** Of each pixel; 0 for the background. */
+  /** The label of each pixel; 0 for the background. */
   labels: Int32Array;
   blobs: Blob[];
 }
@@ -36,7 +36,10 @@ export function toGrey({ width, height, data }: Picture): Uint8Array {
   return grey;
 }
 
-/** The level that separates the two most distinct groups of values (Otsu); those up to it are the lower group. */
+/**
+ * The level that best separates the values into two groups (Otsu's method). Values up to this level belong to the lower
+ * group.
+ */
 export function separatingLevel(values: Uint8Array): number {
   const counts = new Float64Array(256);
   for (const value of values) counts[value]!++;
@@ -53,7 +56,7 @@ export function separatingLevel(values: Uint8Array): number {
   return level;
 }
 
-/** The connected areas of a mask of ones, from `smallest` pixels on. */
+/** The connected areas of ones in a mask that have at least `smallest` pixels. */
 export function findBlobs(
   mask: Uint8Array,
   { width, height }: { width: number; height: number },
@@ -98,7 +101,9 @@ export function findBlobs(
   return { width, height, labels, blobs };
 }
 
-/** The runs of ones in the rows, and for each the first one that it is connected to: they are far fewer than pixels. */
+/**
+ * The runs of ones in each row, and for each the first run that it is connected to. There are far fewer runs than pixels.
+ */
 function connectedRuns(mask: Uint8Array, width: number) {
   const starts: number[] = [];
   const ends: number[] = [];

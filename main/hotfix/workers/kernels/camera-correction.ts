@@ -5,12 +5,12 @@ import { findDiscs } from './discs';
 import { perspectiveBetween, warpPicture } from './perspective';
 
 const SMALLEST_MARK = 12;
-/** How far from its place a mark is looked for, as a part of the picture's longer side. */
+/** The farthest that a mark may be from its expected place, as a fraction of the picture's longer side. */
 const SEARCH_RADIUS = 0.06;
 
 /**
- * Takes away what the first calibration has left: finds the dark round mark near each of the four places, and moves the
- * picture so that the marks lie there. Nothing when a mark is missing.
+ * Corrects what is left after the first calibration: finds the dark round mark near each of the four places, and warps the
+ * picture so that the marks lie exactly there. Undefined if a mark is missing.
  */
 export function calibrateAgain(
   picture: Picture,
@@ -27,17 +27,17 @@ export function calibrateAgain(
   return toSource && { pixels: warpPicture(picture, toSource), marks };
 }
 
-/** Where the corners of the working area appear in the picture, from the top left clockwise. */
+/** The corners of the working area in the picture, clockwise from the top left. */
 export interface AreaCorners {
   width: number;
   height: number;
-  /** With nothing on the bed. */
+  /** The corners when the bed is empty. */
   corners: readonly Point[];
-  /** At the surface of material of this thickness, which is nearer to the camera. */
+  /** The corners at the surface of material of this thickness, which is nearer to the camera. */
   raised?: { thick: number; corners: readonly Point[] };
 }
 
-/** The working area, seen from straight above at the surface of the material, fills the picture. */
+/** Warps the picture so that the working area fills it, seen from straight above at the surface of the material. */
 export function correctPicture(
   data: ArrayLike<number>,
   { width, height, corners, raised }: AreaCorners,

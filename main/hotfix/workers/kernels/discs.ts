@@ -1,20 +1,23 @@
 import { pointDistance } from '@/canvas/geometry/points';
 import { type Blob, findBlobs, type Picture } from './blobs';
 
-/** A dark disc on lighter ground. */
+/** A dark disc on a lighter background. */
 export interface Disc extends Blob {
-  /** The grey between the two. */
+  /** The grey level that separates the disc from its background. */
   level: number;
 }
 
 const LEAST_ROUNDNESS = 0.75;
 const LEVELS = 15;
-/** A blurred disc grows by less from one level to the next. In pixels. */
+/** A blurred disc grows by less than this from one level to the next, in pixels. */
 const GROWTH = 2;
-/** A spot that shows at fewer levels is grain, or noise. */
+/** A spot that appears at fewer levels is wood grain or noise. */
 const LEAST_LEVELS = 3;
 
-/** One grey doesn't part them all: on a photo, paper in a shadow is darker than ink in the light. */
+/**
+ * Searches at several grey levels, as one is not enough: on a photo, paper in the shadow may be darker than ink in the
+ * light.
+ */
 export function findDiscs(picture: Picture, grey: Uint8Array, smallest: number): Disc[] {
   const darkest = grey.reduce((least, value) => Math.min(least, value), 255);
   const lightest = grey.reduce((most, value) => Math.max(most, value), 0);
@@ -27,7 +30,7 @@ export function findDiscs(picture: Picture, grey: Uint8Array, smallest: number):
     const round = new Map(blobs.filter(isRound).map((blob) => [blob.label, blob]));
     for (const disc of found) {
       const last = disc.at(-1)!;
-      // What is dark at one level is so at the next.
+      // A pixel that is dark at one level is also dark at the next.
       const blob = round.get(labels[last.first]!);
       if (!blob || pointDistance(last, blob) >= last.reach || blob.reach > last.reach + GROWTH) continue;
       disc.push({ ...blob, level });

@@ -10,8 +10,8 @@ import { readSvgShapes } from '@/canvas/geometry/svg-shapes';
 const SAME_PLACE = 0.001;
 
 /**
- * The outline around all shapes of an SVG document or of plain path data, as an SVG document with one path. Areas and
- * holes smaller than `smallestArea` are left out.
+ * The outline around all shapes of an SVG document or of plain path data, as an SVG document with one path. Leaves out areas
+ * and holes that are smaller than `smallestArea`.
  */
 export function generateOutline(svg: string, offset: number, smallestArea: number): string {
   const { path: whole, fillRule } = unite([svg]);
@@ -42,7 +42,7 @@ function unite(svgs: string[]): { path: PathData; fillRule: FillRule } {
       : [[svg]],
   );
   const { dPath, fillRule } = boolOp({ op: BoolOp.UNION, pathInfos });
-  // A single outline comes back as it was: left open, its stroke would have a notch.
+  // A single outline is returned unchanged by the union. If it stayed open, its stroke would have a notch.
   return { path: PathData.fromCommands(joinContours(parsePathString(dPath), SAME_PLACE)), fillRule };
 }
 

@@ -3,8 +3,8 @@ import { simplifyPath as simplify } from '@/canvas/geometry/simplify-path';
 import { transformPath } from '@/canvas/geometry/svg-path';
 
 /**
- * Path data with fewer commands, never farther than the tolerance from where it was. Contours that reach no further than
- * `smallest` are left out. Null for what is no path.
+ * Path data with fewer commands that stays within the tolerance of the original. Leaves out contours that are smaller than
+ * `smallest`. Null if the text is no path.
  */
 export function simplifyPath(
   dPath: string,

@@ -1,9 +1,9 @@
 import type { Point } from '@/canvas/geometry/types';
 
-/** Nine numbers of a 3 × 3 matrix, row by row. */
+/** The nine numbers of a 3 × 3 matrix, row by row. */
 export type Perspective = readonly number[];
 
-/** What maps the first four points to the second four; nothing when three of them lie on one line. */
+/** The perspective that maps the first four points to the second four. Undefined if three of them lie on one line. */
 export function perspectiveBetween(from: readonly Point[], to: readonly Point[]): Perspective | undefined {
   const rows = from.slice(0, 4).flatMap(({ x, y }, at) => {
     const { x: u, y: v } = to[at]!;
@@ -16,7 +16,7 @@ export function perspectiveBetween(from: readonly Point[], to: readonly Point[])
   return solution && [...solution, 1];
 }
 
-/** Gauss and Jordan; each row ends with its right side. */
+/** Gauss-Jordan elimination. The last number of each row is its right-hand side. */
 function solve(rows: number[][]): number[] | undefined {
   const size = rows.length;
   for (let column = 0; column < size; column++) {
@@ -42,7 +42,10 @@ function applyPerspective(p: Perspective, { x, y }: Point): Point {
   return { x: (p[0]! * x + p[1]! * y + p[2]!) / depth, y: (p[3]! * x + p[4]! * y + p[5]!) / depth };
 }
 
-/** The RGBA picture seen anew: each pixel comes from where the perspective maps it. What lies outside is transparent. */
+/**
+ * Warps an RGBA picture: the perspective tells where in the source each pixel comes from. Pixels from outside the source are
+ * transparent.
+ */
 export function warpPicture(
   { width, height, data }: { width: number; height: number; data: ArrayLike<number> },
   toSource: Perspective,

@@ -6,18 +6,19 @@ import { type Disc, findDiscs } from './discs';
 const SMALLEST_DISC = 20;
 const SECTORS = 8;
 const SAMPLES = 16;
-/** Of each sector: anything dark near a disc would else pass for a code of one. */
+/** How much of each sector must have the same colour. Otherwise anything dark near a disc would look like a code. */
 const LEAST_CLEAR = 0.8;
-/** Within the ring of sectors, in radii of the disc. */
+/** Where the ring of sectors is read, in radii of the disc. */
 const SECTOR_RINGS = [2.3, 2.5, 2.7];
 const SIZE_RATIO = 2;
 const MOST_AROUND = 1 / 5;
-/** Of the diagonal. */
+/** How uneven the rectangle may be, as a fraction of its diagonal. */
 const ASKEW = 0.15;
 
 /**
- * The number of a circle code: a dark disc, a light ring as wide as the disc's radius, then a ring of eight sectors, a
- * dark one for each 1. Read clockwise from where the number is smallest, so the picture may be turned. Null without code.
+ * The number in a circle code: a dark disc, a light ring as wide as the disc's radius, then a ring of eight sectors, where
+ * dark means 1. It is read clockwise from the sector that gives the smallest number, so the picture may be rotated. Null if
+ * there is no code.
  */
 export function readCircleCode(picture: Picture): number | null {
   const grey = toGrey(picture);
@@ -30,7 +31,7 @@ export function readCircleCode(picture: Picture): number | null {
   return null;
 }
 
-/** Where it is dark around the disc, at a distance of so many of its radii. */
+/** Whether it is dark around the disc, in all directions, at a distance given in radii of the disc. */
 function ringAround(
   { x, y, area, level }: Disc,
   radii: number,
@@ -46,7 +47,7 @@ function ringAround(
   });
 }
 
-/** Finds where the sectors begin by how clearly each is dark or light. */
+/** Finds out where the sectors begin: there each of them is most clearly dark or light. */
 function readSectors(rings: boolean[][]): number | undefined {
   let best = { clear: 0, bits: [] as boolean[] };
   for (let shift = 0; shift < SAMPLES; shift++) {
@@ -68,21 +69,24 @@ function readSectors(rings: boolean[][]): number | undefined {
 }
 
 export interface PrintAnchors {
-  /** The printed discs next to the corners, from the top left clockwise, in pixels. */
+  /** The printed discs near the corners, clockwise from the top left, in pixels. */
   anchors: Point[];
-  /** Of the print in the picture, in degrees clockwise. */
+  /** How far the print is rotated in the picture, in degrees clockwise. */
   angle: number;
   width: number;
   height: number;
 }
 
-/** The four discs that are printed around a design to find it again. Null where no four like them lie in a rectangle. */
+/**
+ * Finds the four discs that are printed around a design to locate it. Null if there are no four similar discs that form a
+ * rectangle.
+ */
 export function findPrintAnchors(picture: Picture): PrintAnchors | null {
   const grey = toGrey(picture);
   const discs = new Set(
     findDiscs(picture, grey, SMALLEST_DISC).filter((disc) => {
       const ring = ringAround(disc, 1.7, picture, grey);
-      // The cells of a honeycomb bed are discs, too, but close to each other.
+      // The cells of a honeycomb bed look like discs, too, but lie close together.
       return ring.filter(Boolean).length < ring.length * MOST_AROUND;
     }),
   );
@@ -97,7 +101,7 @@ export function findPrintAnchors(picture: Picture): PrintAnchors | null {
 
 type Corners = [Disc, Disc, Disc, Disc];
 
-/** From the top left clockwise. */
+/** Clockwise from the top left. */
 function cornersOf(discs: Disc[]): Corners {
   const farthest = (towards: (disc: Disc) => number) =>
     discs.reduce((best, disc) => (towards(disc) > towards(best) ? disc : best));
@@ -109,14 +113,14 @@ function cornersOf(discs: Disc[]): Corners {
   ];
 }
 
-/** Anchors are equally large: a speck or a screw beside the print is none. */
+/** The disc whose size doesn't match the others, such as a speck or a screw next to the print. */
 function oddOne(corners: Corners): Disc | undefined {
   const [smallest, small, large, largest] = corners.toSorted((a, b) => a.area - b.area) as Corners;
   if (largest.area <= smallest.area * SIZE_RATIO) return undefined;
   return largest.area / large.area > small.area / smallest.area ? largest : smallest;
 }
 
-/** As a camera sees it that may stand a little askew. */
+/** Allows for a camera that is not quite straight. */
 function isRectangle(corners: Corners): boolean {
   const [topLeft, topRight, bottomRight, bottomLeft] = corners;
   const diagonal = pointDistance(topLeft, bottomRight);
@@ -126,7 +130,7 @@ function isRectangle(corners: Corners): boolean {
     topLeft.y + bottomRight.y - topRight.y - bottomLeft.y,
   );
   const isEven = Math.max(apart, Math.abs(diagonal - other)) <= ASKEW * Math.max(diagonal, other);
-  // Discs in a row are corners twice.
+  // If the discs lie in a row, some are found as two corners.
   return isEven && new Set(corners).size === 4;
 }
 

@@ -4,9 +4,9 @@ import { writePath } from '@/canvas/geometry/path-text';
 import { transformPath } from '@/canvas/geometry/svg-path';
 import { readSvgShapes } from '@/canvas/geometry/svg-shapes';
 
-/** All outlines of one colour. */
+/** All outlines of one colour, filled or not. */
 export interface ProcessedPath {
-  /** In the units of the document, its transforms applied; with arcs. */
+  /** In units of the document, with all transforms applied. May contain arcs. */
   dPath: string;
   color: string;
   isFilled: boolean;
@@ -18,12 +18,12 @@ const DECIMALS = 4;
 interface Group {
   color: string;
   isFilled: boolean;
-  /** Texts take a tenth of the memory of their commands. */
+  /** Stored as text, which needs a tenth of the memory of parsed commands. */
   closed: string[];
   open: PathData;
 }
 
-/** The outlines of an SVG document, loose lines joined where the gap is no larger than the precision. */
+/** The outlines of an SVG document. Open lines are joined if the gap between them is no larger than `precision`. */
 export function processPath(svg: string, precision: number): ProcessedPath[] {
   const groups = new Map<string, Group>();
   for (const { dPath, matrix, isFilled, color = 'black' } of readSvgShapes(svg)) {
@@ -44,5 +44,5 @@ export function processPath(svg: string, precision: number): ProcessedPath[] {
   }).filter(({ dPath }) => dPath !== '');
 }
 
-/** With arcs, which are much shorter than their curves. */
+/** Keeps arcs, which are much shorter than the equivalent curves. */
 const newPath = () => new PathData({ unArc: false });

@@ -3,7 +3,7 @@ import type { Point } from '@/canvas/geometry/types';
 import { type Blob, type Blobs, findBlobs, type Picture, separatingLevel } from './blobs';
 import { type Looks, raysOf, turnBetween } from './shape-turn';
 
-/** A shape with its centre, and in degrees how far it is turned against the one that was pointed at. */
+/** The centre of a shape, and by how many degrees it is rotated compared with the marked one. */
 export interface FoundShape {
   cx: number;
   cy: number;
@@ -11,22 +11,22 @@ export interface FoundShape {
 }
 
 const SMALLEST_SHAPE = 30;
-/** Of two millimetres, on a photo with a pixel for each; less is a speck. */
+/** In pixels: an area of about 2 × 2 mm on a photo with one pixel per millimetre. Anything smaller is a speck. */
 const SMALLEST_HOLE = 4;
-/** How far around the marked shape others are compared with it, as a share of its reach. */
+/** How far from its centre a shape is compared with the marked one, as a factor of that one's reach. */
 const MARGIN = 1.2;
 const AREA_TOLERANCE = 0.15;
-/** Of a shape at the picture's edge: one that is cut off has its centre elsewhere. */
+/** For a shape at the picture's edge: if it is cut off, its centre is in the wrong place. */
 const EDGE_TOLERANCE = 0.03;
 
-/** All shapes like the marked one, which comes first: the one at the point, else the nearest. */
+/** All shapes similar to the marked one. That comes first: it is the shape at the point, or else the nearest one. */
 export function findShapes(point: Point, picture: Picture): FoundShape[] {
   const edge = edgeOf(picture);
   const mask = foreground(picture, edge);
   const found = findBlobs(mask, picture, SMALLEST_SHAPE);
   const label = labelAt(found, Math.floor(point.x), Math.floor(point.y));
   const distances = found.blobs.map((blob) => pointDistance(centreOf(blob), point));
-  // The end of a long shape may be nearer to the middle of another one.
+  // A shape at the point wins, as the end of a long shape may be nearer to the centre of another one.
   const template =
     found.blobs.find((blob) => blob.label === label) ??
     found.blobs[distances.indexOf(Math.min(...distances))];
@@ -51,7 +51,7 @@ export function findShapes(point: Point, picture: Picture): FoundShape[] {
   });
 }
 
-/** Blobs count whole pixels: the middle of the first one lies half a pixel from the corner. */
+/** The centre is calculated from pixel indices. The middle of a pixel is half a pixel away from its corner. */
 const centreOf = ({ x, y }: Blob): Point => ({ x: x + 0.5, y: y + 0.5 });
 
 const labelAt = ({ width, height, labels }: Blobs, x: number, y: number) =>
@@ -64,7 +64,7 @@ function edgeOf({ width, height }: Picture): number[] {
   return edge;
 }
 
-/** What differs from the colour at the picture's edge. */
+/** A mask of everything that differs from the colour at the picture's edge. */
 function foreground({ width, height, data }: Picture, edge: readonly number[]): Uint8Array {
   const channels = data.length / (width * height);
   const background = [0, 1, 2].map((channel) => {
@@ -80,7 +80,7 @@ function foreground({ width, height, data }: Picture, edge: readonly number[]): 
   return distances.map((distance) => (distance > level ? 1 : 0));
 }
 
-/** With the labels of the shapes that they are in; the ground around the shapes is among them. */
+/** The holes, each with the label of the shape that contains it. The background around the shapes is also in the list. */
 function findHoles(mask: Uint8Array, found: Blobs): Blob[] {
   const { blobs } = findBlobs(
     mask.map((isShape) => 1 - isShape),

@@ -1,38 +1,40 @@
 import { degToRad, pointDistance, radToDeg, rotatePoint } from '@/canvas/geometry/points';
 import type { Point } from '@/canvas/geometry/types';
 
-/** A piece as others are compared with it. */
+/** The features by which a shape is compared with others. */
 export interface Looks {
-  /** How far it reaches from its centre. */
+  /** The distance from the centre to the farthest point. */
   reach: number;
-  /** By `raysOf`. */
+  /** Calculated by `raysOf`. */
   rays: Float32Array;
-  /** From its centre. */
+  /** Relative to the shape's centre. */
   holes: Hole[];
 }
 
 type Hole = Point & { reach: number };
 
-/** More of them weigh enough in what the shape covers. */
+/** If there are more holes, they need not be compared one by one, as they already change the covered area enough. */
 const MOST_HOLES = 20;
 const DIRECTIONS = 360;
-/** In each direction, also on a large photo: a phone compares hundreds of shapes. */
+/** The steps in each direction. The number doesn't grow with the photo, as a phone has to compare hundreds of shapes. */
 const STEPS = 40;
 const OUTLINE_TOLERANCE = 0.07;
-/** Equal outlines differ by so much of a pixel, as they lie differently on the picture's grid. */
+/** In pixels: by how much equal outlines differ because they lie differently on the pixel grid. */
 const GRID_NOISE = 0.5;
-/** No outline is even: by this share of what is compared two fits differ that are equally good. */
+/** Two fits that differ by less than this are equally good, as no outline is perfectly even. */
 const FIT_NOISE = 0.0012;
-/** A hole is small beside the outline, but tells which end is which. */
+/** A hole is small compared with the outline, but shows which end is which, so it gets extra weight. */
 const HOLE_GAP = 4 * FIT_NOISE;
-/** By less than so much of a pixel nothing is turned: most pieces lie in a frame or along an edge. */
+/**
+ * In pixels: a shape whose points move by less than this counts as straight, as most pieces lie in a frame or along an edge.
+ */
 const STRAIGHT = 0.15;
-/** So little a large disc's outline changes with the direction: it is not turned by its noise. */
+/** The outline of a large disc changes by no more than this with the direction. This keeps noise from rotating it. */
 const ROUND = 5;
 
 /**
- * How much the shape covers at each step of the `length` from its centre, in each direction from 0 degrees clockwise: also
- * its holes.
+ * How much of each step is covered by the shape, in `length` from its centre and in each direction, clockwise from 0
+ * degrees. Holes count as not covered.
  */
 export function raysOf(
   { x, y }: Point,
@@ -56,7 +58,9 @@ export function raysOf(
   return rays;
 }
 
-/** The least turn at which the shapes fit as well as they can, in degrees from -180 to 180; nothing when they never do. */
+/**
+ * The smallest rotation with the best fit between two shapes, in degrees from -180 to 180. Undefined if they don't match.
+ */
 export function turnBetween(
   { rays: template, holes, reach: size }: Looks,
   { rays: other, holes: otherHoles }: Looks,
@@ -78,7 +82,10 @@ export function turnBetween(
   return apart <= covered * OUTLINE_TOLERANCE ? straighten(turn, size) : undefined;
 }
 
-/** How far the turned holes are from lying on the others, from 0 to 1; 0 also for spots, which differ in number. */
+/**
+ * How far the rotated holes are from the other shape's, from 0 to 1. It is 0 if their numbers differ, as some may only be
+ * spots.
+ */
 function holesApart(holes: Hole[], others: Hole[], degrees: number): number {
   if (holes.length !== others.length || holes.length > MOST_HOLES) return 0;
   const apart = holes.map((hole) => {
@@ -93,9 +100,9 @@ function straighten(turn: number, reach: number): number {
   return Math.abs(degToRad(rest)) * reach < STRAIGHT ? turn - rest : turn;
 }
 
-/** The turn itself, from one that is near to it: on a long piece a degree more or less is a millimetre. */
+/** Refines a rough rotation. On a long piece, one degree makes a difference of a millimetre. */
 function refineTurn(template: Float32Array, other: Float32Array, coarse: number, reach: number): number {
-  // The farther it is, the less of the turn is seen at once. Of small pieces the rest is noise.
+  // A large rest is underestimated, so several rounds are needed. On small pieces a small rest is only noise.
   const enough = Math.max(0.5, radToDeg(STRAIGHT / reach));
   let turn = coarse;
   for (let rounds = 5; ; rounds--) {
@@ -105,7 +112,7 @@ function refineTurn(template: Float32Array, other: Float32Array, coarse: number,
   }
 }
 
-/** By least squares, from how what is covered changes with the direction. */
+/** Estimates the remaining rotation by least squares, from how the covered parts change with the direction. */
 function restOfTurn(template: Float32Array, other: Float32Array, turn: number): number {
   let [apart, edges] = [0, ROUND];
   for (let at = 0; at < template.length; at++) {
@@ -113,7 +120,7 @@ function restOfTurn(template: Float32Array, other: Float32Array, turn: number): 
     const direction = (at - step) / STEPS + turn;
     const shareAt = (degrees: number) => other[wrap(degrees) * STEPS + step]!;
     const slope = (shareAt(direction + 1) - shareAt(direction - 1)) / 2;
-    // Outer steps stand for more of the piece.
+    // The outer steps stand for larger parts of the piece.
     apart += (step + 0.5) * slope * (template[at]! - shareAt(direction));
     edges += (step + 0.5) * slope ** 2;
   }
@@ -123,7 +130,7 @@ function restOfTurn(template: Float32Array, other: Float32Array, turn: number): 
 const wrap = (degrees: number) => (degrees + 2 * DIRECTIONS) % DIRECTIONS;
 
 function bestTurn(gapOf: (degrees: number) => number): number {
-  // Most pieces lie as the marked one does, and a disc is never turned.
+  // Most pieces lie like the marked one, and a disc is never rotated.
   if (gapOf(0) <= FIT_NOISE) return 0;
   const gaps = Array.from({ length: DIRECTIONS }, (_, degrees) => gapOf(degrees));
   const enough = Math.min(...gaps) + FIT_NOISE;
@@ -132,7 +139,7 @@ function bestTurn(gapOf: (degrees: number) => number): number {
     return gap <= enough && gap <= Math.min(gaps[wrap(turn - 1)]!, gaps[wrap(turn + 1)]!);
   };
   if (gaps[0]! <= enough) return 0;
-  // Small pieces fit equally well for some degrees around their turn.
+  // On small pieces several neighbouring angles fit equally well, so the middle one is taken.
   const middleOf = (turn: number) => {
     const isEqual = (other: number) => gaps[wrap(other)] === gaps[wrap(turn)];
     let [from, to] = [turn, turn];
@@ -157,7 +164,7 @@ function gapAt(template: Float32Array, other: Float32Array, turn: number): numbe
   return gap / template.length;
 }
 
-/** In steps, also parts of them: many pens and tags are only a few wide. */
+/** In steps, with fractions, as many pens and tags are only a few steps wide. */
 function reachOf(rays: Float32Array, direction: number): number {
   const ray = rays.subarray(direction * STEPS, (direction + 1) * STEPS);
   const last = ray.findLastIndex((share) => share >= 0.5);

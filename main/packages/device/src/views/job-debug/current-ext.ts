@@ -9,7 +9,7 @@ import { borderTxt, gcodeTxt } from './debug-programs';
 
 type Call = (...args: never[]) => unknown;
 
-/** What a laser's process manager can do beyond the common contract. */
+/** The methods of a laser's process manager that are not in the common contract. */
 export interface DebugProcessManager extends ProcessManager {
   uploadGCode?(job: { autoStart: number; gcode?: string }): Promise<unknown>;
   generateGcodeFromVyx?(path: string, canvasId: string, isFrame?: boolean): Promise<{ border?: string }>;
@@ -27,7 +27,7 @@ type Subscribe<T> = (
 
 export type DebugExt = Ext & { processManager?: DebugProcessManager; realtimeTaskId?: unknown };
 
-/** The current device as the debug pages see it. */
+/** The current device, for the debug pages. */
 export function useCurrentExt() {
   const ext = computed(() => kwsExtService.ext() as DebugExt | undefined);
   const info = computed<DeviceInfo>(() => deviceManager.deviceInfo.value);
@@ -35,9 +35,9 @@ export function useCurrentExt() {
     ext,
     info,
     instanceId: computed(() => kwsExtService.currentInstanceId()),
-    /** What is shown of the job is the last that was heard. */
+    /** The machine is silent, so the shown state of the job is only the last known one. */
     isSilent: computed(() => ext.value?.job?.isMachineSilent?.value === true),
-    /** The device is reached through the cloud only. */
+    /** The device can only be reached through the cloud. */
     isCloudOnly: computed(() => {
       const status = deviceManager.connectStatus[deviceManager.currentInstanceId.value];
       return status?.cloudConnected === true && !status.localConnected;
@@ -55,10 +55,10 @@ export function methodOf(target: object | undefined, name: string): Call | undef
 }
 
 const DEBUG_JOB = { autoStart: 0, gcode: gcodeTxt };
-/** The job as the log shows it. */
+/** The job in short form, for the log. */
 export const DEBUG_JOB_TEXT = JSON.stringify({ ...DEBUG_JOB, gcode: '(gcode.txt)' });
 
-/** Machines take the job that lies on the phone, and its frame with it. A cancel meanwhile keeps it from them. */
+/** The machines get the job and the frame from files on the phone. If the user cancels meanwhile, nothing is sent. */
 export async function uploadDebugJob(
   manager: DebugProcessManager,
   { orders }: Pick<Ext, 'orders'>,

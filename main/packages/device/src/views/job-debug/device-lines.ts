@@ -43,7 +43,7 @@ function zResetText({ zResetLoading, zResetFail }: LaserInfo): string {
   return zResetFail === true ? '复位失败' : '空闲';
 }
 
-/** What the protocol page shows of a laser's settings, by label. */
+/** A laser's settings for the protocol page, by label. */
 export function deviceLines(info: LaserInfo): [label: string, text: string][] {
   const { workingMode, flameLevelHLSelect, UsbKeyLockStatus } = info;
   return [

@@ -24,7 +24,7 @@ export interface HistoryEntry
   changedFields: string[];
 }
 
-/** What has changed since the last entry; nothing when no watched field has. */
+/** The changes since the last entry; undefined if no watched field has changed. */
 export function historyEntry(
   state: JobSnapshot,
   baseline: JobSnapshot | undefined,
@@ -37,7 +37,7 @@ export function historyEntry(
   return { time, stage, normalizedStatus, rawStatus, uploadProgress, taskId, lastError, changedFields };
 }
 
-/** Hours only when there are any. */
+/** Shows hours only if there are any. */
 export function durationText(ms: number): string {
   if (!Number.isFinite(ms) || ms <= 0) return '00:00';
   const seconds = Math.floor(ms / 1000);

@@ -1,7 +1,7 @@
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import type { DebugProcessManager } from './current-ext';
 
-/** Some managers tell more of their state than the common ones. */
+/** Some managers report more fields than the common ones. */
 export type JobSnapshot = ProcessingStateSnapshot & {
   normalizedStatus?: string;
   isWalkBordering?: boolean;
@@ -15,11 +15,11 @@ export interface JobListeners {
   time(elapsedMs: number, state: JobSnapshot): void;
   step(step: string, state: JobSnapshot): void;
   progress(percent: number, state: JobSnapshot): void;
-  /** Hears of what could not be released at the end. */
+  /** Called if a listener could not be removed at the end. */
   releaseFailed?(error: unknown): void;
 }
 
-/** Follows a job until the result is called. Every listener hears of the present at once. */
+/** Follows a job. Every listener is called at once with the current state. Returns a function that ends this. */
 export function watchJob(manager: DebugProcessManager, listeners: JobListeners): () => void {
   const removers = [
     manager.onStateChange((state) => listeners.state(state)),

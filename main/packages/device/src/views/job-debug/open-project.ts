@@ -2,12 +2,12 @@ import type { Ext } from '@/ext-framework/contract/ext';
 import { QoApi } from '@/main/services/facade';
 import type { DebugProcessManager } from './current-ext';
 
-/** Where the phone keeps the open project, in the app data folder. */
+/** The file in the app data folder in which the phone stores the open project. */
 export const OPEN_PROJECT = 'vyxFile.vyx';
 
 const projectPath = () => `${QoApi.appDataPath}/${OPEN_PROJECT}`;
 
-/** Makes the job of the project's active canvas, and sends it to the machine unless it is cancelled meanwhile. */
+/** Makes the job of the project's active canvas and sends it to the machine, unless the user cancels meanwhile. */
 export async function uploadOpenProject(
   manager: DebugProcessManager,
   { orders }: Pick<Ext, 'orders'>,

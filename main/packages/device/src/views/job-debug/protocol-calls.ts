@@ -3,12 +3,12 @@ import { borderTxt } from './debug-programs';
 
 export interface ProtocolCall {
   text: string;
-  /** Of the extension. */
+  /** The name of a method of the extension. */
   method: string;
   args?: unknown[];
-  /** Not offered while the device is reached through the cloud only. */
+  /** Not available while the device can only be reached through the cloud. */
   isLocal?: boolean;
-  /** Shown behind the text while the call is going on. */
+  /** Shown after the text while the call is running. */
   busyText?: string;
   isBusy?(info: LaserInfo, ext: object | undefined): boolean;
 }
@@ -108,7 +108,7 @@ export const protocolSections: ProtocolSection[] = [
   },
 ];
 
-/** The extension holds it as an observable text. */
+/** The extension stores this flag as an observable text. */
 function isHandFocusing(ext: object | undefined): boolean {
   const { handFocusLoadingRef: loading } = (ext ?? {}) as { handFocusLoadingRef?: unknown };
   return String((loading as { value?: unknown } | undefined)?.value ?? loading) === 'true';

@@ -10,20 +10,20 @@ export const NO_MANAGER = '错误: processManager 不可用';
 
 interface FollowOptions {
   log(text: string): void;
-  /** Whose changes the history records. */
+  /** The fields whose changes the history records. */
   watched?: readonly WatchedField[];
-  /** What the log says of a state. */
+  /** The text for a state in the log. */
   describe(state: JobSnapshot): string;
 }
 
-/** Follows the jobs of the current process manager, and logs all that it tells. */
+/** Follows the jobs of the current process manager, and logs everything that it reports. */
 export function useFollowedJob(
   manager: Readonly<Ref<DebugProcessManager | undefined>>,
   { log, watched, describe }: FollowOptions,
 ) {
   const snapshot = shallowRef<JobSnapshot>();
   const step = ref('-');
-  /** As the last event told it, and as it is: the manager does not tell of each second. */
+  /** `elapsedMs` comes from the last event, `workedMs` is the current time: the manager doesn't report every second. */
   const elapsedMs = ref(0);
   const workedMs = ref(0);
   const history = ref<HistoryEntry[]>([]);

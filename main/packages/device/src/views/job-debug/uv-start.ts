@@ -1,4 +1,4 @@
-/** What a developer starts a print with. An emptied number comes as a text. */
+/** The values with which a developer starts a print. An emptied number field contains a text. */
 export const newStartForm = () => ({
   name: 'kws',
   totalPrintPass: 10 as number | string,
@@ -15,7 +15,7 @@ export interface StartOptions {
   needRip: boolean;
 }
 
-/** Leaves out what is empty, but no 0. */
+/** Leaves out empty fields, but keeps 0. */
 export function startRecord(form: StartForm, options: StartOptions): Record<string, unknown> {
   const filled = Object.entries(form).filter(([, value]) => value !== '' && !Number.isNaN(value));
   return { ...Object.fromEntries(filled), ...options };
@@ -29,6 +29,6 @@ const kinds: Readonly<Record<string, readonly string[]>> = {
   success: ['FINISH_PROCESS'],
 };
 
-/** The kind of the kit's tag that shows a stage. */
+/** The kind of `ovd-tag` for a stage. */
 export const stageKind = (stage = ''): string =>
   Object.keys(kinds).find((kind) => kinds[kind]!.includes(stage)) ?? 'default';

@@ -28,7 +28,7 @@ interface Answer {
   body: unknown;
 }
 
-/** The surface answers the native side with a text. */
+/** The endpoints return their answer as JSON text. */
 function readAnswer(answer: unknown): Answer {
   let body = answer;
   if (typeof answer === 'string') {
@@ -44,7 +44,10 @@ function readAnswer(answer: unknown): Answer {
 
 const dataOf = (body: unknown) => (isRecord(body) ? body.data : undefined);
 
-/** Every route answers, whatever it says. On a connected machine this switches all settings on. */
+/**
+ * Checks that every endpoint answers, even if with a refusal. If a machine is connected, this switches on all of its
+ * settings.
+ */
 export async function checkBridgeRoutes(log: Log, dispatch?: Dispatch): Promise<void> {
   if (!dispatch) return log('✗ window.__orvelBridgeDispatch 不存在，bridge 未装配');
   const urls = [SETTINGS, ...switchEndpoints.map(({ url }) => url)];

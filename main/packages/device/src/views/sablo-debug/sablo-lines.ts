@@ -12,7 +12,7 @@ function modeText(mode: unknown): string {
   return `${mode === 'NORMAL' ? '开' : '关'}（${mode}）`;
 }
 
-/** The settings of the machine as it last told them, by label. */
+/** The machine's last known settings, by label. */
 export function sabloLines(info: LaserInfo, hasInfrared: boolean): [label: string, text: string][] {
   const { purifierTimeout } = info;
   return [
