@@ -1,7 +1,10 @@
 import './displays/all-displays';
 import { loadPathGeometryKit } from './kit/path-kit';
 
-/** Booleans, offsets and strokes need the kit. It starts with the library, and canvases can be made meanwhile. */
+/**
+ * Boolean operations, offsets and strokes need the path kit. It starts loading with this library, and canvases can be
+ * created meanwhile.
+ */
 export const canvasReady: Promise<void> = loadPathGeometryKit();
 
 export type { CanvasContext } from './core/canvas-context';
@@ -14,5 +17,5 @@ export { toPath } from './io/svg/display-to-path';
 export { KCanvas } from './k-canvas';
 export { ExamplePlugin } from './plugins/example/example-plugin';
 export { PluginMessenger } from './plugins/plugin-messenger';
-/** Where the host sets its fonts. */
+/** The host sets its fonts there. */
 export { TextLayout } from './text/text-layout';

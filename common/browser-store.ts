@@ -8,7 +8,10 @@ export function settle<T>(request: IDBRequest<T>): Promise<T> {
   });
 }
 
-/** A full phone takes each record, and refuses them all at the end. */
+/**
+ * Waits until the transaction is written. If the phone's storage is full, single requests still succeed, and only the whole
+ * transaction fails.
+ */
 export function whenComplete(transaction: IDBTransaction): Promise<void> {
   return new Promise((resolve, reject) => {
     transaction.oncomplete = () => resolve();
@@ -16,7 +19,7 @@ export function whenComplete(transaction: IDBTransaction): Promise<void> {
   });
 }
 
-/** One store of records in a database of the browser. */
+/** An object store in an IndexedDB database. */
 export class BrowserStore {
   readonly patience = new DatabasePatience();
   private opening?: Promise<IDBDatabase>;
@@ -32,7 +35,7 @@ export class BrowserStore {
     this.opening = opening;
     const letGo = () => this.letGo(opening);
     opening.then((database) => {
-      // Whoever changes the database waits until all others have let go.
+      // Closed, as a new version of the database can be opened only after all old connections are closed.
       database.onversionchange = letGo;
       database.onclose = letGo;
     }, letGo);
@@ -45,7 +48,8 @@ export class BrowserStore {
       try {
         return await this.ask(mode, run);
       } catch (error) {
-        // Phones end the connections of an app that sleeps, and may not tell.
+        // Phones close the connections of an app that sleeps, perhaps without an event. So a failed request is repeated once
+        // with a new connection.
         if (!held) throw error;
         this.letGo(held);
         return this.ask(mode, run);

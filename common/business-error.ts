@@ -1,7 +1,9 @@
 import { createTaggedLogger } from './log';
 import { nameSet, type ValueOf } from './value-set';
 
-/** Failed pre-checks that the native side turns into texts of its own. A `BusinessError` may carry other codes too. */
+/**
+ * Failed checks before an action, for which the native side has its own texts. A `BusinessError` may have other codes, too.
+ */
 export const CheckKey = nameSet(
   'COMMON_DISCONNECTED',
   'COMMON_BUSY',
@@ -58,7 +60,7 @@ export class BusinessError extends Error {
   }
 }
 
-/** True also for errors of separately built modules, which have a class of their own. */
+/** Also true for errors from separately built modules, which have their own copy of the class. */
 export function isBusinessError(value: unknown): value is BusinessError {
   if (value instanceof BusinessError) return true;
   const { name, code } = (value ?? {}) as Partial<BusinessError>;

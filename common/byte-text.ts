@@ -1,4 +1,4 @@
-/** Far below the number of arguments that any engine takes. */
+/** Engines limit the number of arguments of a call. This is far below all limits. */
 const SLICE = 32_768;
 
 /** The bytes as a text with one character of the same code for each of them. */

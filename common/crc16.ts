@@ -1,6 +1,6 @@
 /**
- * CRC-16/ARC: "123456789" gives 0xBB3D. `TABLES[n]` holds the remainder of each byte with `n` zero bytes
- * behind it, so that eight bytes are taken in one step: files and camera pictures pass through here whole.
+ * CRC-16/ARC: "123456789" gives 0xBB3D. `TABLES[n]` has the remainder of each byte followed by `n` zero bytes, so that eight
+ * bytes can be processed in one step. This matters, as whole files and camera pictures are checked.
  */
 const TABLES = [new Uint16Array(256)];
 for (let byte = 0; byte < 256; byte++) {

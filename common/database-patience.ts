@@ -1,13 +1,13 @@
 import { TimeoutError, withTimeout } from './timing';
 
-/** Long for a database, short for somebody beside a machine. */
+/** This is long for a database, but short for a user who waits at a machine. */
 const LIMIT_MS = 3000;
 const SILENT_LIMIT_MS = 50;
 
 /**
- * Waits for a database of the browser or the phone. On some phones it may stay silent, and neither a job nor a connection
- * may wait for its record then: after the first limit nobody waits any more until it answers. What it was asked for it may
- * still do.
+ * Limits the time for requests to a database of the browser or the phone. On some phones a database may never answer, and no
+ * job or connection may wait for it. After the first time-out the limit is very short, until the database answers again. A
+ * request that was given up may still be carried out.
  */
 export class DatabasePatience {
   private isSilent = false;

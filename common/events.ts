@@ -1,5 +1,5 @@
 /**
- * The one event emitter of all layers. Give it a map from event name to listener arguments:
- * `class Link extends EventEmitter<{ close: [code: number] }>`.
+ * The event emitter for all layers. Its type parameter maps event names to listener arguments: `class Link extends
+ * EventEmitter<{ close: [code: number] }>`.
  */
 export { EventEmitter } from 'eventemitter3';

@@ -1,6 +1,6 @@
 /**
- * For tests with a fake clock: the phone sleeps. When it wakes, all timers that are due run at once, each of them once,
- * ahead of the answers that wait.
+ * For tests with a fake clock: lets the phone sleep. When it wakes up, each timer that is due runs once, before any waiting
+ * answers.
  */
 export function sleepPhone(seconds: number): void {
   const { clock } = setTimeout as unknown as { clock: { jump(ms: number): void } };

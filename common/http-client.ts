@@ -6,13 +6,16 @@ export interface HttpRequest {
   baseURL?: string;
   method?: string;
   params?: Record<string, unknown>;
-  /** A record or list goes out as JSON; text, bytes and forms as they are. */
+  /** Plain objects and lists are sent as JSON, anything else as it is. */
   data?: unknown;
   headers?: Record<string, string>;
   timeout?: number;
   signal?: AbortSignal;
   responseType?: 'json' | 'text' | 'arraybuffer' | 'blob';
-  /** Any but the default has the browser ask ahead of each request with headers of its own, not only the first. */
+  /**
+   * With any value but the default, the browser sends a preflight before every request with custom headers, not only before
+   * the first.
+   */
   cache?: RequestCache;
 }
 
@@ -86,7 +89,7 @@ export class HttpClient {
     const merged = { ...this.defaults, ...config, headers: { ...this.defaults.headers, ...config.headers } };
     const request = this.interceptors.reduce<HttpRequest>((last, intercept) => intercept(last), merged);
     const { method = 'GET', headers = {}, timeout = 0, signal } = request;
-    // `fetch` refuses such a request with a body, where callers share their data among all methods.
+    // `fetch` refuses a body for GET and HEAD, but callers use the same data for all methods.
     const data = /^(get|head)$/i.test(method) ? undefined : request.data;
     const isJson = Array.isArray(data) || isRecord(data);
     const aborter = new AbortController();

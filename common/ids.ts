@@ -4,7 +4,7 @@ function randomBytes(length: number): Uint8Array {
 
 const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));
 
-/** A random UUID of version 4; `crypto.randomUUID` is missing where the page came over plain HTTP. */
+/** A random UUID of version 4. Used instead of `crypto.randomUUID`, which is missing in pages loaded over plain HTTP. */
 export function uuid(): string {
   const bytes = randomBytes(16);
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;
@@ -24,12 +24,12 @@ export function randomKey(length: number): string {
   return Array.from(randomBytes(length), (byte) => ALPHABET[byte % ALPHABET.length]).join('');
 }
 
-/** True for a text that may become one part of a path: no separators, no way up, and not the folder itself. */
+/** Whether a text can safely be used as one part of a path: no separators, no "..", and not ".". */
 export function isSafePathPart(text: string): boolean {
   return text !== '.' && !/[/\\]|\.\./.test(text);
 }
 
-/** Two machines by their serial numbers, of which each may be unknown. */
+/** Whether two serial numbers belong to different machines. An unknown number may belong to any machine. */
 export function isOtherMachine(expected = '', found = ''): boolean {
   return expected !== '' && found !== '' && expected.toLowerCase() !== found.toLowerCase();
 }

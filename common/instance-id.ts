@@ -1,4 +1,4 @@
-/** Older and alternative extension ids, and the extension that serves them. */
+/** Older and alternative extension ids, each with the id of the extension that is used. */
 export const extIdAliases: Readonly<Record<string, string>> = {
   LR320: 'SabloMax',
   'LR390-CLASS-1': 'LR390',
@@ -11,10 +11,10 @@ export function canonicalExtId(id?: string): string {
   return Object.hasOwn(extIdAliases, id) ? extIdAliases[id]! : id;
 }
 
-/** Between extension id and serial number. */
+/** Separates the extension id from the serial number. */
 export const INSTANCE_KEY_SEPARATOR = ':';
 
-/** The key of one device instance: `extId:snCode`, or the bare extension id while no serial number is known. */
+/** The key of a device: `extId:snCode`, or only the extension id while its serial number isn't known. */
 export function buildInstanceId<T extends string | undefined>(extId: T, snCode?: string): T | string {
   return extId && snCode ? `${extId}${INSTANCE_KEY_SEPARATOR}${snCode}` : extId;
 }
@@ -24,7 +24,7 @@ export function splitInstanceId(key?: string): { extId: string; snCode: string }
   return { extId, snCode };
 }
 
-/** Whether two keys name the same device instance. A key without serial number matches any of its model. */
+/** Whether two keys belong to the same device. A key without a serial number matches every device of its model. */
 export function matchInstanceId(a?: string, b?: string): boolean {
   const left = splitInstanceId(a);
   const right = splitInstanceId(b);

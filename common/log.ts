@@ -3,21 +3,21 @@ import { pageState } from './page-state';
 const LOG_LEVELS = ['log', 'info', 'warn', 'error', 'debug'] as const;
 export type LogLevel = (typeof LOG_LEVELS)[number];
 
-/** Takes every line beside the console, for example the phone's disk log. */
+/** Receives every log line in addition to the console, such as the phone's log file. */
 export type LogSink = (level: LogLevel, args: unknown[]) => void;
 
 export type Logger = Record<LogLevel, (...args: unknown[]) => void>;
 
-/** The host writes down what extensions log, too. */
+/** Shared with the extensions, so that the host also writes their log lines. */
 const sinks = pageState('log-sinks', () => new Set<LogSink>());
 
-/** Adds a sink and returns the function that takes it away again. */
+/** Adds a sink and returns a function that removes it. */
 export function addLogSink(sink: LogSink): () => void {
   sinks.add(sink);
   return () => sinks.delete(sink);
 }
 
-/** A logger whose lines begin with `prefix`; a function is asked at every line. */
+/** A logger whose lines begin with `prefix`. If that is a function, it is called for every line. */
 export function createTaggedLogger(prefix: string | (() => string)): Logger {
   const at =
     (level: LogLevel) =>

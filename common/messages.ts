@@ -1,4 +1,4 @@
-/** Message keys to texts, nested or with dotted keys. */
+/** Texts by their keys, either nested or with dots in the keys. */
 export interface MessageTree {
   [key: string]: string | MessageTree | MessageTree[] | string[];
 }
@@ -7,7 +7,7 @@ function isTree(value: unknown): value is MessageTree {
   return value !== null && typeof value === 'object' && !Array.isArray(value);
 }
 
-/** A new tree in which the later trees win, record by record. A text that is null is none, and replaces none. */
+/** Merges trees into a new one. Later texts replace earlier ones, except for null, which is ignored. */
 export function mergeMessages(...trees: (MessageTree | undefined)[]): MessageTree {
   const merged: MessageTree = {};
   for (const tree of trees) {
@@ -20,7 +20,7 @@ export function mergeMessages(...trees: (MessageTree | undefined)[]): MessageTre
   return merged;
 }
 
-/** A copy of `messages` without the keys that `pack` has. */
+/** A copy of `messages` without the keys in `pack`. */
 export function removeKeysFromBuiltInData(messages: MessageTree, pack: MessageTree): MessageTree {
   const kept = { ...messages };
   for (const [key, value] of Object.entries(pack)) {
@@ -31,10 +31,7 @@ export function removeKeysFromBuiltInData(messages: MessageTree, pack: MessageTr
   return kept;
 }
 
-/**
- * Texts from outside, made harmless for the message format: its special characters become "-" and empty
- * texts are dropped.
- */
+/** Makes texts from outside safe for the message format: special characters become "-", and empty texts are dropped. */
 export function removeEmptyStringValues<T>(value: T): T {
   if (typeof value === 'string') return value.replace(/[@{}|$]/g, '-') as T;
   if (Array.isArray(value)) return value.filter((item) => item !== '').map(removeEmptyStringValues) as T;
@@ -43,7 +40,7 @@ export function removeEmptyStringValues<T>(value: T): T {
   return Object.fromEntries(entries.map(([key, item]) => [key, removeEmptyStringValues(item)])) as T;
 }
 
-/** Finds a text by its whole dotted key first: one key may be a text and the stem of others. */
+/** Looks for the whole dotted key first, as a key may have both a text of its own and keys below it. */
 export function resolveMessage(messages: unknown, key: string): unknown {
   if (!isTree(messages)) return null;
   if (Object.hasOwn(messages, key)) return messages[key];

@@ -5,8 +5,8 @@ const KEY = Symbol.for('page-state');
 const page = globalThis as { [KEY]?: Map<string, unknown> };
 
 /**
- * State that the whole page shares. The host and each extension are built with a copy of every module of their
- * own, so a module's variable is one of several. Whoever asks first creates the state.
+ * State that is shared by the whole page. The host and each extension have their own copy of every module, so a module's
+ * variables aren't shared. The first caller creates the state.
  */
 export function pageState<T>(key: string, create: () => T): T {
   page[KEY] ??= new Map();
@@ -14,7 +14,7 @@ export function pageState<T>(key: string, create: () => T): T {
   return page[KEY].get(key) as T;
 }
 
-/** Tests that share this module leave each other no queue: it may wait for a clock that is gone. */
+/** For tests: removes all queues, as they may wait for a fake clock that no longer exists. */
 export function forgetQueues(): void {
   for (const [key, state] of page[KEY] ?? []) if (state instanceof AsyncQueue) page[KEY]!.delete(key);
 }

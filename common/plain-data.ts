@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from './records';
 
-/** A deep copy. `structuredClone` would refuse the reactive proxies that pages hand in. */
+/** A deep copy. `structuredClone` isn't used, as it fails for the reactive proxies of pages. */
 export function copyData<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyData) as T;
   if (value instanceof Map) return new Map([...value].map(([key, item]) => [key, copyData(item)])) as T;
@@ -24,12 +24,12 @@ export function isSameData(one: unknown, other: unknown): boolean {
   );
 }
 
-/** What a record has under a name from outside: "constructor" and the like lead to what all objects share. */
+/** A record's own entry for a name from outside. A name like "constructor" would otherwise return an inherited member. */
 export function ownValue<T>(record: { readonly [name: string]: T }, name: string): T | undefined {
   return Object.hasOwn(record, name) ? record[name] : undefined;
 }
 
-/** The members of a record that the list names. */
+/** The members of a record that are in the list. */
 export function pickFields(record: PlainRecord, keys: readonly string[]): PlainRecord {
   return Object.fromEntries(
     keys.filter((key) => Object.hasOwn(record, key)).map((key) => [key, record[key]]),

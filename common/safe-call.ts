@@ -2,7 +2,7 @@ import { createTaggedLogger } from './log';
 
 const log = createTaggedLogger('[safe-call]');
 
-/** Calls the function when there is one; what it throws is logged and gives nothing. */
+/** Calls the function, if there is one. If it throws, the error is logged and the result is undefined. */
 export function safeCall<A extends unknown[], R>(
   work: ((...args: A) => R) | null | undefined,
   ...args: A

@@ -1,7 +1,7 @@
-/** Milliseconds: a tap between two slices doesn't notice. */
+/** In milliseconds. A tap that has to wait this long isn't noticeably delayed. */
 const SLICE = 10;
 
-/** Lets the page do what waits. Timers would wait longer than that. */
+/** Lets the page do other work. A message is used, as a timer would wait longer. */
 function otherTasks(): Promise<void> {
   const { port1, port2 } = new MessageChannel();
   return new Promise((resolve) => {
@@ -13,7 +13,7 @@ function otherTasks(): Promise<void> {
   });
 }
 
-/** Awaited between the parts of long work, it lets others come first whenever a slice is over. */
+/** Returns a function to be awaited between the parts of long work. It lets other work run whenever a time slice is over. */
 export function createPauses(firstSlice = SLICE): () => Promise<void> | undefined {
   let end = performance.now() + firstSlice;
   return () => {

@@ -6,7 +6,7 @@ export function nameSet<const N extends string>(...names: N[]): { readonly [K in
   return Object.fromEntries(names.map((name) => [name, name])) as { [K in N]: K };
 }
 
-/** True when a value from outside is a member of the set; case counts. */
+/** Whether a value from outside belongs to the set. Upper and lower case matter. */
 export function isValueOf<T extends object>(set: T, value: unknown): value is T[keyof T] {
   return Object.values(set).includes(value);
 }

@@ -1,6 +1,6 @@
 /**
- * Compares dotted versions part by part by the whole number that each part begins with. An empty text
- * and a part without leading digits compare equal to anything.
+ * Compares versions part by part, by the whole number at the start of each part. An empty text, and a part without a number,
+ * equal anything.
  */
 export function compareVersion(a = '', b = ''): 1 | -1 | 0 {
   if (!a || !b) return 0;

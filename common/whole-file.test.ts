@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from './timing';
 import { hasWhole, replaceWhole } from './whole-file';
 
-/** A phone that takes its time over each request. */
+/** A phone that needs time for each request. */
 function createFiles() {
   const contents = new Map([['sets.json', 'old']]);
   const after = async <T>(act: () => T) => {

@@ -1,7 +1,7 @@
 import type { Point, Rect } from '../geometry/types';
 import { AlignType } from '../vocab/tools';
 
-/** A display or a group, by its upright box. */
+/** One item to align, a display or a group, with its upright box. */
 export interface AlignItem {
   box: Rect;
   zOrder: number;
@@ -11,7 +11,7 @@ const X = { from: 'x', length: 'width' } as const;
 const Y = { from: 'y', length: 'height' } as const;
 type Axis = typeof X | typeof Y;
 
-/** How much of the free room lies before an item. */
+/** For each alignment, the part of the free space that lies before an item. */
 const SIDES: Partial<Record<AlignType, [Axis, number]>> = {
   alignToLeft: [X, 0],
   alignToRight: [X, 1],
@@ -22,8 +22,8 @@ const SIDES: Partial<Record<AlignType, [Axis, number]>> = {
 };
 
 /**
- * Where the corner of each item's box belongs, in the order of the items. They are aligned in the target; for
- * "alignCenter" with the centre of one of them: the last one when the user has picked them one by one, else the lowest.
+ * The new place of each item's top-left corner. Items are aligned in the target. With "alignCenter" they are centred on one
+ * of them: the last one if the user has selected them one by one, else the lowest.
  */
 export function computeAlignTargets(
   items: readonly AlignItem[],
@@ -48,7 +48,7 @@ export function computeAlignTargets(
   }));
 }
 
-/** Equal gaps between the items, which keep their order. Two of them lie at the ends already. */
+/** Distributes the items with equal gaps and keeps their order. Two items already lie at the ends, so nothing changes. */
 function distribute(items: readonly AlignItem[], target: Rect, { from, length }: Axis): Partial<Point>[] {
   const targets: Partial<Point>[] = items.map(() => ({}));
   if (items.length < 3) return targets;

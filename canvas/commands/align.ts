@@ -8,20 +8,20 @@ import { computeAlignTargets } from './align-targets';
 
 export interface AlignOptions {
   type: AlignType;
-  /** Displays, and lists of those that stay together. */
+  /** Displays, and lists of displays that are aligned as one item. */
   group: readonly Unit[];
-  /** On the screen, as all boxes here. */
+  /** In screen pixels, as all boxes here. */
   groupBounds: Rect;
   viewport: CanvasView;
-  /** The box of an item that isn't measured as usual. */
+  /** Measures an item whose box can't be computed in the usual way. */
   cusCalcGroupBounds?(item: Unit): Rect | undefined;
   withShiftKey?: boolean;
   isFrameSelectMode?: boolean;
 }
 
-/** Also for what is no part of a design: the nodes of a path. */
+/** Also aligns nodes of a path, which are no displays of the design. */
 export const alignCommand = {
-  /** Answers whether anything has moved. A single item is aligned in the work area. */
+  /** Returns whether anything has moved. A single item is aligned in the work area. */
   execute(options: AlignOptions): boolean {
     const { type, group, groupBounds, viewport, cusCalcGroupBounds } = options;
     const items = group.map((item) => {
@@ -51,7 +51,7 @@ function moveBy(display: Display, view: CanvasView, dx: number, dy: number): voi
   display.placeAt({ x: x + dx, y: y + dy }, view);
 }
 
-/** The selection, each group of it as one thing. */
+/** Aligns the selection. Each of its groups counts as one item. */
 export function alignSelection(context: CanvasContext, type: AlignType): void {
   const { changes, modes, selection, view } = context;
   if (!Object.values(AlignType).includes(type)) return;
@@ -65,7 +65,8 @@ export function alignSelection(context: CanvasContext, type: AlignType): void {
     alignCommand.execute({
       type,
       group: selectionUnits(selection.displays, selection.groupTags),
-      // The selection's own box is wider than what a turned component shows: each tap would move all of it on.
+      // Measured anew: the selection's own box is wider than a turned component looks, so each further tap would move
+      // everything again.
       groupBounds: view.getGroupBounds([...selection.displays]),
       viewport: view,
       withShiftKey: selection.isPickedOneByOne,

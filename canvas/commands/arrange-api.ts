@@ -24,7 +24,7 @@ interface EffectAction {
   selected?: { autoSelected?: boolean; displays?: Display[] };
 }
 
-/** Where the selection lies, how large it is and which way it looks. */
+/** The selection's place, size and angle. */
 export function arrangeApi(context: CanvasContext) {
   const { changes, modes, scene, selection, view } = context;
   const { transformer } = selection;
@@ -33,9 +33,9 @@ export function arrangeApi(context: CanvasContext) {
 
   return {
     transformer,
-    /** Also aligns what is no display of the design, such as the nodes of a path. */
+    /** Also aligns nodes of a path, which are no displays of the design. */
     alignController: alignCommand,
-    /** Orders displays one by one; the selection with its groups moves by `changeSelectedLayer`. */
+    /** Changes the order of single displays. For the selection with its groups, use `changeSelectedLayer`. */
     layerManager: new LayerOrderChanger(),
 
     align: (type: AlignType) => alignSelection(context, type),
@@ -95,7 +95,7 @@ export function arrangeApi(context: CanvasContext) {
       );
     },
 
-    /** Each matrix applies after the display's own, in its container. */
+    /** Each matrix is applied after the display's own one, in the coordinates of its container. */
     updateDisplaysMatrix(
       query: DisplayQuery,
       matrices: readonly (Matrix & { displayId: string })[],

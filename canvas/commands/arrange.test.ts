@@ -150,7 +150,7 @@ test.each<[string, (canvas: CanvasDriver['canvas'], matrix: Matrix) => void]>([
   expect(path!.getStrokeBounds().width / canvas.viewport.zoom).toBeCloseTo(26);
 });
 
-/** Its parts fill only a corner of the component's own box. */
+/** The component's parts fill only a corner of its own box. */
 const CORNER: DisplayPatch = {
   ...{ type: 'COMPONENT', id: 'corner', offsetX: 100, offsetY: 100, zOrder: 9 },
   template: [

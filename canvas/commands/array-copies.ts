@@ -15,7 +15,7 @@ import { SubEditMode } from '../vocab/tools';
 import { putOnTop, replaceDisplays } from './replace-displays';
 
 export interface ArrayResult {
-  /** Records of the copies; none when the array was cancelled. */
+  /** The records of the copies. Empty if the array was cancelled. */
   res: DisplayJSON[];
   matrixResult: string[][];
   descriptionResult: string[];
@@ -26,12 +26,12 @@ type Entering = Display & {
   updateRelativeEleTransform?(getContainer: () => object): void;
 };
 
-/** Copies of the selection in a grid or around a point: tried out above the design, then taken in its place. */
+/** Copies of the selection in a grid or around a point. They are previewed above the design, then replace the selection. */
 export class ArrayCopies {
   readonly creator: BatchCreator<Display>;
-  /** Not shown while their copies are tried out. That is no state of theirs: nothing of it is saved or undone. */
+  /** The displays that are hidden during the preview. Only `renderable` is switched, so this is neither saved nor undone. */
   private sources: Display[] = [];
-  /** In which the copies were tried out: in another one they are none of its displays. */
+  /** The edit mode in which the preview was made. In another mode the copies are dropped. */
   private mode: object | null = null;
 
   constructor(private readonly context: CanvasContext) {
@@ -46,7 +46,7 @@ export class ArrayCopies {
     const { creator, context } = this;
     const { scene, selection, view } = context;
     const { displays, transformer } = selection;
-    // A picture and the mask that is fitted to it go back into each other: neither can be replaced.
+    // When the edit of a mask ends, the picture and its mask are joined again. So neither may be replaced by copies.
     if (context.modes.curSubEditModeName === SubEditMode.BITMAP_MASK) return;
     if (displays.length === 0 || displays.some(({ isPart }) => isPart)) return;
     this.showSources();
@@ -62,11 +62,11 @@ export class ArrayCopies {
         forceUpdateCompProcessId: true,
         updateChildrenID: true,
       });
-      // An empty text would be none after undo and redo.
+      // Drops empty texts, which undo and redo could not restore.
       const copies = keepWorthy(built);
       scene.prepare(copies);
       for (const display of copies as Entering[]) {
-        // No part of the design yet.
+        // Not selectable during the preview.
         display.interactive = false;
         view.tempLayer.addChild(display);
         display.getCanvasAction?.(scene.canvasAction);

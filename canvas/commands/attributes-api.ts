@@ -45,7 +45,9 @@ export function attributesApi(context: CanvasContext) {
     applyTextAnchorFixup: (query: DisplayQuery) => applyTextAnchorFixup(context, query),
     ...operationNoticesApi(context),
 
-    /** From the host's panel: the selection is one thing, and an angle is the one that it is to have. */
+    /**
+     * For the host's panel: the selection is handled as one thing, and `angle` is its new angle, not a turn by that angle.
+     */
     updateSelectedAttributes(
       attributes: Attributes,
       query: DisplayQuery = 'selected',
@@ -83,7 +85,7 @@ export function attributesApi(context: CanvasContext) {
         needRecordOperationLog: needRecord,
       }),
 
-    /** For what has changed displays in its own way: tells everybody, and records them. */
+    /** For callers that have changed displays themselves: announces and records the change. */
     displayAttrChangedEffect(
       displays: Display[],
       attributes: Attributes,
@@ -101,7 +103,7 @@ export function attributesApi(context: CanvasContext) {
       } as const;
       changes.run({ ...change, needEmit, needRecord: needRecordOperationLog }, () => {});
     },
-    /** The parts that these processes have made, also those inside of components. */
+    /** The displays with these process ids, also those inside of components. */
     getDisplayByProcessId: (processIds: readonly string[]): DisplayJSON[] =>
       scene
         .query(EVERY_DISPLAY)
@@ -111,7 +113,7 @@ export function attributesApi(context: CanvasContext) {
         )
         .map((display) => scene.record(display)),
 
-    /** Each entry's attributes as they are: no sizes, no layers. */
+    /** Sets each entry's attributes as they are, except sizes and layers. */
     updateMultiObjDisplayStyle({
       needRecord = true,
       data,
@@ -143,15 +145,15 @@ export function attributesApi(context: CanvasContext) {
       for (const { id, config: attributes } of entries) {
         const displays = [...found.getKey(id)];
         const updated = updateDisplays(context, attributes, {
-          // A component may have made its parts anew.
+          // A component may have replaced its parts meanwhile, so the part is looked up by its id.
           displayObjectsQuery: displays.every(({ parent }) => parent) ? displays : [id],
           queryOptions: options,
           needEmit: false,
           needRecordOperationLog,
-          // Another mode or machine asks for it, which may still offer what was chosen for a part.
+          // When another mode or machine sets the fill, parts that the user has set differently keep their setting.
           keepsOddParts: true,
         });
-        // The host keeps the component as a whole.
+        // The host stores components as a whole.
         for (const display of updated ?? []) changed.add(rootOf(display));
       }
       const records = [...changed].map((display) => scene.record(display));
@@ -159,7 +161,7 @@ export function attributesApi(context: CanvasContext) {
       if (records.length > 0) changes.announce('all', () => records);
     },
 
-    /** Settings that every display takes, now and when it enters the canvas. */
+    /** Changes settings of all displays, including those that are added later. */
     updateDisplayConfig({ enableFill, ...patch }: DisplayConfigPatch): void {
       const settings: DisplayConfigPatch =
         enableFill === undefined ? patch : { ...patch, enableShowFill: enableFill };
@@ -167,7 +169,7 @@ export function attributesApi(context: CanvasContext) {
       Object.assign(scene.layerMap, settings.originLayerData);
       config.displayConfig = settings;
       if (settings.updateCanvasDisplay === false) return;
-      // Not what was set for new ones only, such as the layer that the user draws on.
+      // Skips settings that are meant for new displays only, such as the layer that the user draws on.
       for (const display of scene.query()) display.parseJSON(settings);
     },
     updateLayerMapByInteractiveElements(): void {

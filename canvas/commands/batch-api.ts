@@ -6,7 +6,7 @@ import { ArrayCopies } from './array-copies';
 import { wrapInComponent } from './batch-component';
 import { addShapeMatches, shapeMatchData } from './shape-match';
 
-/** Many displays from a few. */
+/** Makes many displays from a few. */
 export function batchApi(context: CanvasContext) {
   const arrays = new ArrayCopies(context);
 
@@ -31,7 +31,7 @@ export function batchApi(context: CanvasContext) {
 
   return {
     batchCreate: arrays.creator,
-    /** Shows the selection's copies, until `finishBatchCreate` takes or drops them. */
+    /** Previews the selection's copies, until `finishBatchCreate` takes or drops them. */
     batchCreateOnTemp: (kind: BatchCreateType, params: LinearOptions | RadialOptions) =>
       arrays.preview(kind, params),
     finishBatchCreate: (isCancelled = true, isGrouped = false) => arrays.finish(isCancelled, isGrouped),

@@ -12,7 +12,7 @@ import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { importRecords } from './paste';
 
-/** Of all components in the template, however deep; later ones win. */
+/** The props of all components in the template, however deep. Later ones win. */
 function collectProps(template: readonly DisplayPatch[]): ComponentProps {
   const components = template.filter(({ type }) => type === DisplayType.COMPONENT) as ComponentPatch[];
   return Object.assign(
@@ -21,7 +21,9 @@ function collectProps(template: readonly DisplayPatch[]): ComponentProps {
   );
 }
 
-/** Makes one component of the selection; its place is that of the last display. Its editor records the result. */
+/**
+ * Turns the selection into one component, which takes the last display's place. The component's editor records the change.
+ */
 export function wrapInComponent(
   context: CanvasContext,
   { props, operations }: { props: ComponentProps; operations: ComponentOperation[] },
@@ -39,10 +41,11 @@ export function wrapInComponent(
     y: record.y - y,
     offsetX: record.offsetX - offsetX,
     offsetY: record.offsetY - offsetY,
-    // Else all copies would share one: a plate that is to be cut, and the name engraved on it.
+    // Without ids of their own, all parts would share their settings: a plate that is to be cut, and the name engraved on
+    // it.
     processId: record.processId || services.newId(),
   }));
-  // Parts of components among them keep theirs, too.
+  // Parts of components in the selection keep their settings, too.
   const displayProcessConfigMap = Object.assign(
     Object.fromEntries(template.map(({ processId }) => [processId, {}])),
     ...template.map((item) => (item as ComponentPatch).effectData?.displayProcessConfigMap),
@@ -64,7 +67,7 @@ export function wrapInComponent(
   };
   changes.run({ needRecord: false }, () => {
     const made = importRecords(context, [component], { ignoreUpdateZOrder: true, needRecord: false });
-    // What could not be wrapped stays as it is.
+    // If the component could not be made, the selection stays.
     if (made.length > 0) removeDisplays(context, sources, {});
   });
 }

@@ -21,9 +21,9 @@ import { DisplayType } from '../vocab/display-types';
 import { isWaiting } from './compound-paths';
 import { replaceDisplays } from './replace-displays';
 
-// The host computes a boolean operation between the two halves: it asks for the operands and gives back the path.
+// The host computes boolean operations itself: it asks for the operands with `getBoolInfo`, and returns the resulting path.
 
-/** "clipper" takes points; any other one takes paths. */
+/** "clipper" asks for points, any other value for paths. */
 type BoolMode = 'clipper' | (string & {});
 
 interface SkiaData {
@@ -35,7 +35,7 @@ export type BoolInfo = {
   pointsList?: Point[][][];
   selectedIds: string[];
   isFill: boolean;
-  /** The operand that lies lowest. */
+  /** The index of the lowest operand. */
   bottomIndex: number;
   layerTag?: string;
   layerColor?: string;
@@ -55,7 +55,10 @@ export function judgeIsFill(op: BoolOp, displays: readonly Display[]): boolean {
   return op === BoolOp.DIFFERENCE && !!bottom && isFilled(bottom);
 }
 
-/** Parts of a component may have fill rules of their own, and become one path: only their holes stay open, by any rule. */
+/**
+ * The parts of a component become one path, though they may have different fill rules. So their contours are turned in a way
+ * that keeps holes open by any rule.
+ */
 const outlineText = (display: OutlinedDisplay): string =>
   display instanceof ComposedDisplay
     ? display
@@ -64,7 +67,10 @@ const outlineText = (display: OutlinedDisplay): string =>
         .join('')
     : display.toPathData().toString();
 
-/** The outline of each display with the way to the frame: the world, another matrix, or only to the display's parent. */
+/**
+ * The outline of each display with its matrix, which leads to the world, into another frame, or only to the display's
+ * parent.
+ */
 function pathInfosOf(
   { view }: CanvasContext,
   displays: readonly OutlinedDisplay[],
@@ -88,7 +94,7 @@ export function getPathInfos(
   return pathInfosOf(context, resolveDisplays(context, query) as OutlinedDisplay[], relMatArr);
 }
 
-/** Nothing when a picture is among the operands, a part of a component, or what waits for its font. */
+/** An empty object if an operand is a picture, a part of a component, or a text that waits for its font. */
 export function getBoolInfo(
   context: CanvasContext,
   op: BoolOp,
@@ -113,16 +119,16 @@ export function getBoolInfo(
   return info;
 }
 
-/** What is no answer to the operands' questions belongs to the result's record. */
+/** Fields that don't come from `BoolInfo` go into the result's record. */
 export type BoolResultInfo = DisplayPatch &
   Partial<BoolInfo> & { selectedIDs?: string[]; fillRule?: FillRule };
 
-/** Puts the result in the place of its operands. An empty one leaves nothing. */
+/** Replaces the operands by the result. If that is empty, the operands are just removed. */
 export function drawBoolResult(
   context: CanvasContext,
   op: BoolOp,
   pathText: string,
-  // The contours of a result never cross, but may run the same way round: only so do its holes stay open.
+  // The contours of a result never cross, but may all run the same way round. With "nonzero" their holes would be filled.
   { selectedIDs, selectedIds, inheritAttr, fillRule = FillRule.EVENODD, ...info }: BoolResultInfo = {},
 ): Display | null {
   const { config, scene } = context;
@@ -132,10 +138,10 @@ export function drawBoolResult(
   const record: DisplayPatch = {
     ...{ dPath: pathText, fillRule, graphicX: 0, graphicY: 0, fillColor, lineColor },
     ...own,
-    // That of an operand belongs to it: undo brings it back.
+    // The result can't take an operand's id: undo brings the operand back.
     ...(id && !scene.find(id) && { id }),
     ...inheritAttr,
-    // The lowest operand may be filled, and the result not.
+    // The attributes of the lowest operand may say that it is filled, though the result isn't.
     isFill: own.isFill ?? judgeIsFill(op, old),
   };
   const isEmpty = !pathText || pathText === 'M0,0';
@@ -146,7 +152,7 @@ export function drawBoolResult(
   return result ?? null;
 }
 
-/** What is needed to make one path of a text's signs. */
+/** What the host needs to merge a text's signs into one path. */
 export function getTextWeldInfo(
   context: CanvasContext,
   op: BoolOp = BoolOp.UNION,

@@ -19,7 +19,7 @@ import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { type ReplaceOptions, replaceDisplays } from './replace-displays';
 
-/** A text that waits for its font, alone or in a component, has nothing yet that could take its place: it stays. */
+/** Whether the display is, or contains, a text that waits for its font. It has no outline yet, so nothing may replace it. */
 export const isWaiting = (display: Display & { isIncomplete?: boolean }): boolean =>
   !!display.isIncomplete ||
   leavesOf(display).some((leaf) => leaf instanceof TextDisplay && leaf.isFontMissing);
@@ -35,7 +35,7 @@ const hasOutline = (display: Display): display is OutlinedDisplay =>
 const outlined = (context: CanvasContext, query: DisplayQuery) =>
   resolveWhole(context, query).filter(hasOutline).sort(byOrder);
 
-/** One path of all contours: where they overlap there are holes. */
+/** Makes one path of all contours. Where they overlap there are holes. */
 export function makeCompoundPath(
   context: CanvasContext,
   query: DisplayQuery = 'selected',
@@ -54,7 +54,9 @@ export function makeCompoundPath(
   return compound;
 }
 
-/** One path has one fill, fill rule and layer: a component with areas or several layers becomes a path for each part. */
+/**
+ * A path has one fill, fill rule and layer. So a filled component, or one with several layers, becomes a path for each part.
+ */
 function pathsOf(display: OutlinedDisplay, { view }: CanvasContext): Display[] {
   const { groupTag: _own, ...style } = getDisplayStyleRecord(display);
   const leaves = leavesOf(display);
@@ -64,7 +66,7 @@ function pathsOf(display: OutlinedDisplay, { view }: CanvasContext): Display[] {
   return parts.flatMap((part, at) => {
     const { fillRule } = part as { fillRule?: FillRule };
     const path = buildCompoundPathDisplay([part], view, { ...style, fillRule });
-    // A blank text has none.
+    // A blank text has no outline.
     if (!path?.isVaild()) return [];
     path.groupTag = isGroupTag(display.groupTag) ? display.groupTag : '';
     path.zOrder = display.zOrder + at * step;
@@ -73,7 +75,7 @@ function pathsOf(display: OutlinedDisplay, { view }: CanvasContext): Display[] {
   });
 }
 
-/** Each display as a path of its own. They are selected whatever was before. */
+/** Turns each display into a path of its own, and selects the paths. */
 export function convertToPaths(
   context: CanvasContext,
   query: DisplayQuery = 'selected',
@@ -88,7 +90,7 @@ export function convertToPaths(
 
 type Split<D extends Display> = (display: D, attributes: DisplayPatch, context: CanvasContext) => Display[];
 
-/** Takes displays apart; the parts stay in the group of the whole. */
+/** Takes displays apart. The parts stay in the original's group. */
 export function releaseObject<D extends Display>(
   context: CanvasContext,
   given: readonly D[],
@@ -107,7 +109,7 @@ export function releaseObject<D extends Display>(
   return parts;
 }
 
-/** A path for each contour of a path, or for each sign of a text. */
+/** Makes a path of each contour of a path, or of each sign of a text. */
 export const releaseCompoundChildren: Split<PathDisplay | TextDisplay> = (display, attributes, { view }) => {
   const sources =
     display instanceof TextDisplay
@@ -118,7 +120,7 @@ export const releaseCompoundChildren: Split<PathDisplay | TextDisplay> = (displa
           owner: display,
         }));
   return sources.flatMap(({ path, fillRule, owner }) => {
-    // A space has none.
+    // A space has no path.
     const part = path && createDisplayFn(DisplayType.PATH, { ...attributes, dPath: path, fillRule });
     if (!part) return [];
     setTransformFromMatrix(part, matrixIn(owner, view));
@@ -126,11 +128,11 @@ export const releaseCompoundChildren: Split<PathDisplay | TextDisplay> = (displa
   });
 };
 
-/** The displays of a text's signs, without the outline that may have been made of them. */
+/** A text's signs, without the merged outline that the text may also have. */
 const signsOf = (text: TextDisplay) =>
   text.children.filter((child): child is TextPart => child instanceof TextPart && child.sign !== '');
 
-/** A text for each sign, which lies where the sign was. */
+/** Makes a text of each sign, at the sign's place. */
 export const releaseTextCharacters: Split<TextDisplay> = (text, attributes, { view }) =>
   signsOf(text).flatMap((sign) => {
     if (sign.sign.trim() === '') return [];

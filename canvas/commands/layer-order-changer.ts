@@ -7,12 +7,12 @@ export type ListWalkDirection = (typeof ListWalkDirection)[keyof typeof ListWalk
 
 export interface DisplayOrderNode {
   value: string;
-  /** Downwards, and upwards. */
+  /** `prev` is the next lower display, `next` the next higher one. */
   prev?: DisplayOrderNode;
   next?: DisplayOrderNode;
 }
 
-/** Ids of displays from the end, which is drawn first, up to the head. */
+/** Display ids from the bottom (`end`) to the top (`head`). */
 export class DisplayOrderList {
   head?: DisplayOrderNode;
   end?: DisplayOrderNode;
@@ -89,7 +89,7 @@ export class DisplayOrderList {
   }
 }
 
-/** Changes the order of single displays, whatever groups they are in. */
+/** Changes the order of single displays and ignores their groups. */
 export class LayerOrderChanger {
   changeLayer(
     ids: Iterable<string>,
@@ -116,7 +116,7 @@ export class LayerOrderChanger {
     return list;
   }
 
-  /** 1 to n from the bottom up. */
+  /** Numbers the displays from 1, from the bottom up. */
   updateOrder(list: DisplayOrderList, displays: readonly Pick<Display, 'id' | 'zOrder'>[]): void {
     const byId = new Map(displays.map((display) => [display.id, display]));
     list.forEach(({ value }, index) => {
@@ -126,7 +126,9 @@ export class LayerOrderChanger {
   }
 }
 
-/** The first entry on the way that isn't the next selected one; none when they lie there in one run already. */
+/**
+ * Walks from the start and returns the first entry that isn't selected. Undefined if the selected ones already come first.
+ */
 function firstOther(
   start: DisplayOrderNode | undefined,
   direction: ListWalkDirection,

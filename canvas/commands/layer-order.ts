@@ -4,17 +4,20 @@ import { isGroupTag } from '../core/tables';
 import type { Display } from '../displays/display';
 import { LayerOrderAction } from '../vocab/tools';
 
-/** What the order of a display depends on. */
+/** The fields that decide about a display's place in the order. */
 export type Ordered = Pick<Display, 'zOrder' | 'groupTag'>;
 
-/** A list in the direction of a move: upwards from the bottom, downwards from the top. */
+/** `list` runs in the direction of the move: from the bottom for a move upwards, from the top for one downwards. */
 interface Move<D extends Ordered> {
   list: D[];
   selected: ReadonlySet<D>;
   wholeGroups: ReadonlySet<string>;
-  /** Whether the first one lies farther in the direction of the move. */
+  /** Whether the first display lies farther in the direction of the move. */
   isBeyond(one: D, other: D): boolean;
-  /** From these places on nobody is left to pass, by group; the empty text stands for all that isn't bound to one. */
+  /**
+   * For each group, the place from which on there is nothing left to pass. The key '' stands for displays that can leave
+   * their group.
+   */
   ends: Map<string, number>;
 }
 
@@ -24,11 +27,11 @@ const putBehind = <D>(list: D[], item: D, neighbour: D) => {
   list.splice(list.indexOf(neighbour) + 1, 0, item);
 };
 
-/** A member of a group that isn't selected as a whole moves inside of its group only. */
+/** If a group isn't selected as a whole, its members can only be moved inside of it. */
 const isBound = (wholeGroups: ReadonlySet<string>, { groupTag }: Ordered) =>
   isGroupTag(groupTag) && !wholeGroups.has(groupTag);
 
-/** One place farther; a group in the way is passed whole. Those that lie farther have moved already. */
+/** Moves an item by one place. A group in its way is passed as a whole. Items that lie farther have already moved. */
 function step<D extends Ordered>(move: Move<D>, item: D): void {
   const { list, selected, wholeGroups, isBeyond, ends } = move;
   const isOwnGroup = isBound(wholeGroups, item);
@@ -51,7 +54,7 @@ function step<D extends Ordered>(move: Move<D>, item: D): void {
   putBehind(list, item, isPassedWhole ? list.findLast(({ groupTag }) => groupTag === next.groupTag)! : next);
 }
 
-/** To the end, each behind the one before: of its group, or of everything. */
+/** Moves the items to the end of the list, or to the end of their group if they can't leave it. They keep their order. */
 function toEnd<D extends Ordered>(move: Move<D>, items: D[]): void {
   const { list, selected, wholeGroups, isBeyond } = move;
   const placed = new Map<string, D>();
@@ -67,7 +70,7 @@ function toEnd<D extends Ordered>(move: Move<D>, items: D[]): void {
   }
 }
 
-/** The displays from the bottom up as they lie after the selected ones have moved. */
+/** Returns all displays from the bottom up, after the selected ones have moved. */
 export function reorder<D extends Ordered>(
   displays: readonly D[],
   selected: readonly D[],
@@ -91,7 +94,7 @@ export function reorder<D extends Ordered>(
   return isUpwards ? list : list.reverse();
 }
 
-/** Moves the selection up or down by one place, to the top or to the end. */
+/** Moves the selection up or down by one place, or to the very top or bottom. */
 export function changeSelectedLayer(
   { changes, scene, selection }: CanvasContext,
   action: LayerOrderAction,
@@ -110,14 +113,14 @@ export function changeSelectedLayer(
 }
 
 export interface PlaceOptions {
-  /** The displays join the target's group. */
+  /** Adds the displays to the target's group. */
   isJoining?: boolean;
-  /** The displays stay in their groups, also when they leave other members behind. */
+  /** The displays keep their groups, even if other members stay behind. */
   isKeeping?: boolean;
   isAbove?: boolean;
 }
 
-/** Puts displays right below the target and its group, right above it, or on top when there is none. */
+/** Moves displays directly below the target and its group, directly above it, or to the top if there is no target. */
 export function placeDisplays(
   { changes, scene, selection }: CanvasContext,
   ids: readonly string[],

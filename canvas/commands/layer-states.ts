@@ -8,14 +8,14 @@ import type { Display } from '../displays/display';
 const log = createTaggedLogger('[canvas]');
 
 /**
- * A display's visibility and lock have three sources: its own switch, its group's and its layer's. What is switched here
- * is the first two; `scene.refreshAttributes` joins them.
+ * Whether a display is visible or locked depends on its own switch, its group's and its layer's. The first two are switched
+ * here; `scene.refreshAttributes` combines all three.
  */
 interface LayerState {
   own: 'visibleState' | 'lockState';
   isOnGroup(entry: GroupEntry): boolean;
   onGroup(value: boolean): Partial<GroupEntry>;
-  /** Without a value the displays keep their own switch, and follow their group's. */
+  /** Without a value, the displays keep their own switch and only follow their group's. */
   refresh(value?: boolean): Parameters<CanvasContext['scene']['refreshAttributes']>[1];
 }
 
@@ -39,13 +39,13 @@ export const membersOf = ({ scene }: CanvasContext, ...tags: string[]): Display[
   return scene.query().filter(({ groupTag }) => groups.has(groupTag));
 };
 
-/** Tells the plugins alone: the host hears of the change as a whole. */
+/** Tells only the plugins. The host is told of the change as a whole. */
 export function notifyVisible({ plugins }: CanvasContext, displays: readonly Display[], isVisible = true) {
   const displayInfo = displays.map(({ id }) => ({ id, attr: { visibleState: isVisible } }));
   plugins.notify({ eventName: 'DISPLAY_ATTR_CHANGED', data: { displayInfo } });
 }
 
-/** Sets what is given and known of a group's entry; its members follow. */
+/** Sets the given attributes of a group, as far as groups have them. Its members follow. */
 export function setGroupAttributes(context: CanvasContext, tag: string, attributes: Partial<GroupEntry>) {
   const { scene } = context;
   const entry = scene.groupMap[tag] ?? createGroupEntry(tag);
@@ -75,8 +75,8 @@ export function editGroup(context: CanvasContext, tag: string, attributes: Parti
 }
 
 /**
- * Switches all on when one of them is off, else all off. Groups that are selected whole keep their members' own states
- * and have one for all; `isById` means the displays themselves.
+ * Switches all on if one of them is off, else all off. For groups that are selected as a whole the group's switch is used,
+ * and the members keep their own. `isById` switches the displays themselves.
  */
 export function toggleState(
   context: CanvasContext,
@@ -106,17 +106,20 @@ export function toggleState(
   return value;
 }
 
-/** A component makes its parts anew with every prop: what was hidden must not show then, and be made. */
+/**
+ * Notes in the component which parts are hidden. It replaces its parts whenever a prop changes, and hidden ones would show
+ * up again and go into the job.
+ */
 function keepHiddenParts(displays: readonly ComponentPart[]): void {
   for (const { rootComponentId, processId, visibleState, getRoot } of displays) {
     const root = rootComponentId ? (getRoot?.() as KComponent | undefined) : undefined;
-    // Groups and layers hide the component as a whole.
+    // The switch of a group or layer hides the component as a whole.
     root?.setComponentProcessConfig(processId, { visible: visibleState, visibleState });
     root?.addHitArea();
   }
 }
 
-/** Every display, group and layer is switched on. */
+/** Makes every display, group and layer visible. */
 export function showInvisible({ changes, scene }: CanvasContext): void {
   const displays = scene.query();
   changes.run({ type: 'update', displays, attributes: 'visibleState' }, () => {
@@ -128,7 +131,7 @@ export function showInvisible({ changes, scene }: CanvasContext): void {
   });
 }
 
-/** Whether any of them can be moved; a group that is selected whole goes by its own lock. */
+/** Whether any of the displays can be moved. For a group that is selected as a whole, the group's lock decides. */
 export function isEnableTransform(
   { scene, selection }: CanvasContext,
   displays: readonly Display[] = selection.displays,
@@ -138,7 +141,7 @@ export function isEnableTransform(
   return displays.some(({ enableTransform, groupTag }) => enableTransform || movable.has(groupTag));
 }
 
-/** The handles show whether the selection can be moved. */
+/** Shows by the handles whether the selection can be moved. */
 export function refreshLockStyle(context: CanvasContext): void {
   const { transformer } = context.selection;
   transformer.changeMode(isEnableTransform(context) ? transformer.options.defaultHandleMode : 'lock');

@@ -40,7 +40,7 @@ export interface GroupItem extends GroupEntry {
   allChildren?: DisplayItem[];
 }
 
-/** What a layer panel shows in a row. */
+/** One row of a layer panel. */
 export type TreeItem = DisplayItem | GroupItem;
 
 export function displayItem(display: Display): DisplayItem {
@@ -48,7 +48,7 @@ export function displayItem(display: Display): DisplayItem {
   return { ...item, name: display.name || '' } as DisplayItem;
 }
 
-/** Members of a group become one item, where the first of them stands. */
+/** Joins the members of each group to one item, at the place of the first member. */
 export function mergeGroups(
   { scene, selection }: CanvasContext,
   items: readonly DisplayItem[],
@@ -82,13 +82,13 @@ export function mergeGroups(
   return tree;
 }
 
-/** From the top down. */
+/** From the top to the bottom. */
 export function treeOf(context: CanvasContext, displays: readonly Display[]): TreeItem[] {
   const items = [...displays].sort(byOrder).reverse().map(displayItem);
   return mergeGroups(context, items, { needAllChildren: true });
 }
 
-/** A component's parts, by the component's id. */
+/** The parts of each component, by the component's id. */
 export function componentParts(components: readonly Display[]): Record<string, DisplayItem[]> {
   const parts = (component: Display) => (component as Partial<Component>).getFlattenDisplay?.() ?? [];
   return Object.fromEntries(

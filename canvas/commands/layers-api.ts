@@ -68,7 +68,7 @@ export function layersApi(context: CanvasContext) {
     notifyVisibleChangedToPlugin(tag: string, attributes: Partial<GroupEntry>): void {
       if ('visible' in attributes) notifyVisible(context, membersOf(context, tag), attributes.visible);
     },
-    /** As they are: neither drawn anew nor announced or recorded. */
+    /** Sets attributes without redrawing, announcing or recording anything. */
     updateOriginDisplayAttributes({
       displayIds,
       attrs,
@@ -120,7 +120,7 @@ export function layersApi(context: CanvasContext) {
     }),
     exportComponentMap: componentParts,
     getTreeNodesJsonByGroupTag: (tag: string) => membersOf(context, tag).map(displayItem),
-    /** What lay below the last press of the right button: for its menu. */
+    /** What lay under the pointer at the last press of the right button, for the context menu. */
     exportPenetrableJSONTree: () => treeOf(context, context.hover.penetrable),
   };
 }

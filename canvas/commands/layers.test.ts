@@ -24,7 +24,7 @@ const squares = (ids: string) =>
     layerColor: '#000000',
   }));
 
-/** From the bottom up. */
+/** The ids from the bottom up. */
 const order = () =>
   driver
     .records()
@@ -39,7 +39,7 @@ const states = () =>
       { visible, visibleState, enableTransform, lockState },
     ]);
 
-/** After each change: back to the first state and forth again. */
+/** After each change, goes back to the first state and forth again. */
 function expectUndoable(change: () => void) {
   const { canvas } = driver;
   const groups = () => JSON.stringify(canvas.getGroupMap());
@@ -52,7 +52,9 @@ function expectUndoable(change: () => void) {
   expect([driver.records(), groups()]).toEqual(after);
 }
 
-/** Capitals are selected; the letters in brackets are a group, whole when the bracket is a curly one. */
+/**
+ * Selected displays are capitals. Letters in brackets are a group, which is selected as a whole if the brackets are curly.
+ */
 function arrange(text: string, action: LayerOrderAction) {
   const items: (Ordered & { letter: string })[] = [];
   const wholeGroups: string[] = [];

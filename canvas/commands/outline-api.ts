@@ -11,9 +11,9 @@ import { DisplayType } from '../vocab/display-types';
 import { getOutlineVectorData } from './outline-vectors';
 
 interface GenerateOptions extends OutlineOptions {
-  /** Whose outlines, unless path texts are given. */
+  /** The displays to outline, unless path texts are given. */
   query?: DisplayQuery;
-  /** Keeps the result for the next time: a user tries one distance after the other. */
+  /** Keeps the result, as users try several distances one after the other. */
   toSaveResult?: boolean;
 }
 
@@ -22,12 +22,12 @@ type GeneratedOutlines = Outlines & { hasBitmap?: boolean; hasVector?: boolean }
 /** A path that shows nothing. */
 const EMPTY_PATH = 'M0,0';
 
-/** Outlines around displays: tried out in the temp layer, then confirmed or cleared. */
+/** Outlines around displays. They are previewed in the temp layer, then confirmed or cleared. */
 export function outlineApi(context: CanvasContext) {
   const { changes, config, plugins, scene, selection, view } = context;
   const results = new Map<string, Promise<Outlines>>();
   let shown: Display[] | undefined;
-  /** What is being computed for the preview, unless that has ended. */
+  /** The preview that is still being computed. */
   let awaited: { isConfirmed?: boolean } | undefined;
 
   const displaysToPathString = (displays: readonly Display[]) => collectDisplayPathStrings(displays, view);
@@ -41,7 +41,7 @@ export function outlineApi(context: CanvasContext) {
     const result = compute(options);
     results.set(key, result);
     void result.then(({ outlinePath }) => {
-      // After a failure there are fewer, and the next time may do better.
+      // Some outlines have failed. The next attempt may succeed, so this result isn't kept.
       if (outlinePath.length !== (options.dir?.length ?? 1)) results.delete(key);
     });
     return result;
@@ -61,7 +61,7 @@ export function outlineApi(context: CanvasContext) {
       return createDisplayFn(DisplayType.PATH, { ...own, dPath }) ?? [];
     });
     for (const display of shown) {
-      // No part of the design yet.
+      // Not selectable during the preview.
       display.interactive = false;
       view.tempLayer.addChild(display);
     }
@@ -76,7 +76,7 @@ export function outlineApi(context: CanvasContext) {
       const { pathStrings, fillRules, hasBitmap, hasVector, ...sources } = displaysToPathString(
         displays.filter(({ destroyed }) => !destroyed),
       );
-      // The host gives both again with the next distance.
+      // Written into the host's options, which it passes again with the next distance.
       Object.assign(options, { dataSource: pathStrings, fillRules });
       ({ pathOrigin } = sources);
       found = { hasBitmap, hasVector };
@@ -93,7 +93,7 @@ export function outlineApi(context: CanvasContext) {
     try {
       const found = await findOutlines(options);
       if (isOpen() && own.isConfirmed) {
-        // The next preview may have begun.
+        // The next preview may already be shown, and has to stay.
         const next = shown;
         shown = undefined;
         drawOutline(found.outlinePath);
@@ -108,7 +108,7 @@ export function outlineApi(context: CanvasContext) {
 
   function confirmOutline(): void {
     if (awaited) {
-      // What is still shown has the distance that was set before.
+      // The preview still shows the distance before. The outline is added once it is computed.
       awaited.isConfirmed = true;
       awaited = undefined;
       removeShown();
@@ -121,7 +121,7 @@ export function outlineApi(context: CanvasContext) {
     results.clear();
     if (outlines.length === 0) return;
     const ids = outlines.map(({ id }) => id);
-    // Undo selects again what several were made around; a single one counts as selected before.
+    // Undo selects the displays again that several outlines were made around.
     const before = outlines.length > 1 && {
       prevSelectedIDs: selection.ids,
       prevSelectedGroupTags: [...selection.groupTags],
@@ -142,7 +142,7 @@ export function outlineApi(context: CanvasContext) {
   }
 
   return {
-    /** The outlines that are being tried out. */
+    /** The outlines of the present preview. */
     get tempOutline(): readonly Display[] | undefined {
       return shown;
     },

@@ -6,7 +6,7 @@ import { DisplayType } from '../vocab/display-types';
 
 type PointLists = Point[][];
 
-/** What the outline worker makes a path text of. */
+/** What the outline worker needs to make a path text. */
 export type VectorDisplay =
   | Pick<PathRecord, 'type' | 'dPath' | 'pivot' | 'scale' | 'angle' | 'skew' | 'x' | 'y'>
   | { type: string; realPointList: PointLists };
@@ -19,7 +19,7 @@ export interface OutlineVectorData {
 
 type Outlined = Display & { getRealPoints?(container: Container): PointLists };
 
-/** The outlines of vector displays, for outlines that are computed elsewhere: whole without an offset, else as points. */
+/** The data of vector displays for outlines that are computed elsewhere: whole displays for offset 0, else points. */
 export function getOutlineVectorData(
   displays: readonly Outlined[],
   offset: number,

@@ -11,13 +11,13 @@ import { moveDisplays } from './transform-units';
 
 interface PasteOptions {
   createNewGroupTag?: boolean;
-  /** The groups that stay together, and what they were like where they were copied. */
+  /** The groups that are kept, and their settings at the time of copying. */
   groupTags?: readonly string[];
   pasteGroupMap?: GroupMap;
   ignoreUpdateZOrder?: boolean;
 }
 
-/** Copies of the records, right above the selection and inside of its group, or on top of everything. */
+/** Adds copies of the records right above the selection, in its group, or on top of everything if nothing is selected. */
 export function addCopies(
   context: CanvasContext,
   records: readonly DisplayPatch[],
@@ -31,7 +31,7 @@ export function addCopies(
     groupTags,
     groupMap: pasteGroupMap,
   });
-  // Before anybody hears of them.
+  // Drops empty displays before the others are announced.
   const displays = keepWorthy(built);
   const top = topOrder(scene.query());
   const [topSelected] = [...selection.displays].sort(byOrder).reverse();
@@ -53,7 +53,7 @@ export function addCopies(
   return displays.filter(({ destroyed }) => !destroyed);
 }
 
-/** Pastes the records of a clipboard. With a point of the page their box begins there. */
+/** Pastes records from a clipboard. With a point of the page, the top left corner of their box is placed there. */
 export function pasteRecords(
   context: CanvasContext,
   records: readonly DisplayPatch[],
@@ -87,7 +87,7 @@ export function pasteRecords(
     if (autoSelected) selection.select(displays, newGroups(scene.groupMap, groupsBefore));
   });
   const { redoStack, undoStack } = history.stack;
-  // They belong to the beginning then, or undoing the first step would take them away for good.
+  // They become part of the initial state. Otherwise undoing the first step would remove them for good.
   if (!needRecord && undoStack.length === 0 && redoStack.length === 0) {
     history.record(displays, {}, { type: 'display_parse', needRecord, effectData });
   }
@@ -103,7 +103,7 @@ export interface ImportOptions extends Omit<BuildRequest, 'displayJSONs'>, AddOp
   returnType?: 'json' | 'id';
 }
 
-/** Displays from records, as they are: unlike pasted ones they keep their place in the order when asked to. */
+/** Adds displays from records. Unlike pasted ones, they can keep their place in the order. */
 export function importRecords(
   context: CanvasContext,
   records: readonly DisplayPatch[],

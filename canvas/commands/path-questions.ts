@@ -33,7 +33,7 @@ export const uprightCorners = ({ view }: CanvasContext, displays: Display | read
 export const turnedCorners = ({ view }: CanvasContext, display: Display): Corners =>
   cornersOf(calculateOrientedBounds(display), (point) => view.toWorld(point));
 
-/** The same on the stage, with the angle in degrees. */
+/** The upright box of a display on the stage, with the display's angle in degrees. */
 export function cornersOnStage(display: Display): { bounds: Corners; angle: number } {
   const box = calculateOrientedBounds(display);
   return { bounds: cornersOf(box), angle: radToDeg(box.rotation) };
@@ -49,14 +49,14 @@ const OUTLINED: readonly string[] = [
 ];
 
 export interface BoundsPathOptions extends Pick<DisplayPathOptions, 'keepCurve'> {
-  /** A text's own outline in place of its box. */
+  /** Uses a text's outline instead of its box. */
   accurateContours?: boolean;
   ignoreFlipAngle?: boolean;
 }
 
 const pointText = ({ x, y }: Point) => `${x}, ${y}`;
 
-/** What a tool that follows the display's edge goes along. */
+/** The path that a tool follows along the display's edge. */
 export function boundsPath(
   context: CanvasContext,
   display: Display,
@@ -77,7 +77,7 @@ export function boundsPath(
 
 type End = Display | string;
 
-/** Points of one display's coordinates in those of another. */
+/** Converts points from the coordinates of one display to those of another. */
 export function transformCoordinate(
   { scene }: CanvasContext,
   from: End | undefined,

@@ -30,7 +30,7 @@ import {
 import type { ReplaceOptions } from './replace-displays';
 import { addSingleLines, pictureTexts, type SingleLine } from './single-line-texts';
 
-/** Displays become paths and fall apart again, and what others ask of their outlines. */
+/** Converts displays to paths and takes them apart again, and answers questions about outlines. */
 export function pathsApi(context: CanvasContext) {
   const { scene, selection } = context;
   const byIds = <T>(ids: readonly string[], answer: (display: Display) => T): Record<string, T> =>

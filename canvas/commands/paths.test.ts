@@ -42,7 +42,7 @@ const box = (ids?: string[]) => {
   return [x, y, width, height].map((value) => Math.round(value * 1000) / 1000);
 };
 
-/** One step, there and back. */
+/** Undoes and redoes one step. */
 function expectOneStep(start: unknown): void {
   const { canvas } = driver;
   const end = driver.records();
@@ -95,7 +95,7 @@ test('a text that waits for its font stays when all else becomes paths', () => {
   canvas.addDisplayToContainerByJSON([waiting, { ...LAYER, id: 'sign', type: 'COMPONENT', template }]);
   expect(canvas.releaseText(['late'])).toEqual([]);
   expect(canvas.releaseCompoundPath(['late'])).toEqual([]);
-  // Of what this step makes, the text is no part yet.
+  // The text isn't part of what this step makes yet.
   const operations = [{ key: 'offset', params: { offset: 1 } }];
   canvas.addDisplayToContainerByJSON([{ ...LAYER, id: 'grown', type: 'COMPONENT', template, operations }]);
   canvas.toPath(['c', 'late', 'sign', 'grown']);
@@ -178,7 +178,7 @@ test('a component becomes a path that is filled as its parts were', () => {
 test('a plate with a text on it becomes paths of which only the text is filled', () => {
   const { canvas } = driver;
   const text = { ...DESIGN[3], angle: 0, isFill: true };
-  // A blank text leaves none.
+  // A blank text leaves no path.
   const template = [rect('plate', 0, 1, { width: 60 }), text, { ...text, id: 'blank', text: ' ' }];
   driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template, groupTag: 'g-1' }]);
   const paths = canvas.toPath(['component'])!;

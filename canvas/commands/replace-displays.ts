@@ -11,14 +11,14 @@ export interface ReplaceOptions {
 
 interface Replacement {
   old?: readonly Display[];
-  /** What undo selects; without it what is selected now. */
+  /** What undo selects. By default this is the current selection. */
   prevSelectedIDs?: readonly string[];
   next: Display[];
-  /** Orders and groups the new ones; answers the groups that are selected whole. */
+  /** Orders and groups the new displays. Returns the groups that are to be selected as a whole. */
   arrange?(): readonly string[];
 }
 
-/** In the order that they have among themselves. */
+/** Moves the displays to the top, in their present order. */
 export function putOnTop(scene: CanvasScene, displays: readonly Display[]): void {
   const moved = new Set(displays);
   const top = topOrder(scene.query().filter((display) => !moved.has(display)));
@@ -27,7 +27,7 @@ export function putOnTop(scene: CanvasScene, displays: readonly Display[]): void
   });
 }
 
-/** New displays in place of old ones, as one step. The new ones say themselves where they lie in the order. */
+/** Replaces old displays by new ones in one step of the history. The caller decides where the new ones lie in the order. */
 export function replaceDisplays(
   context: CanvasContext,
   type: OperationRecordType,
@@ -52,7 +52,7 @@ export function replaceDisplays(
     effectData: { removeIDs },
   };
   changes.run(change, () => {
-    // First, so that their layers and groups are never without members.
+    // The new ones come first, so that their layers and groups are never empty, which would remove them.
     if (next.length > 0) scene.add(next, { autoSelected: false, ignoreUpdateZOrder: true });
     if (old.length > 0) removeDisplays(context, [...old], {});
     const groupTags = arrange?.() ?? [];

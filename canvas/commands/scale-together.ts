@@ -15,7 +15,7 @@ const log = createTaggedLogger('[canvas]');
 
 const PARTS: Record<string, number> = { center: 0.5, right: 1, bottom: 1 };
 
-/** The point of a box that two words name, such as "left" and "top". */
+/** The point of a box that is named by two words, such as "left" and "top". */
 export const anchorOf = ({ x, y, width, height }: Rect, across = '', down = ''): Point => ({
   x: x + (PARTS[across] ?? 0) * width,
   y: y + (PARTS[down] ?? 0) * height,
@@ -31,9 +31,9 @@ function apply(displays: readonly Transformed[], matrix: Matrix): void {
 
 export interface ScaleOptions {
   scale: Point;
-  /** The point of the world that stays, or that of the displays' box, as in "left-top". */
+  /** The point that stays in place: a point of the world, or one of the displays' box such as "left-top". */
   anchor?: string | Point;
-  /** Strokes grow with the smaller factor. */
+  /** Scales strokes, too, by the smaller of the two factors. */
   scaleStroke?: boolean;
 }
 
@@ -44,7 +44,7 @@ export function scaleDisplaysAboutAnchor(
 ): void {
   const box = () => {
     const drawn = boundsToRect(calcObjsBounds([...displays], { withStroke: true, relativeObj: view }));
-    // What still waits for its font or picture has a place, but no size.
+    // A text without its font, or a picture that isn't loaded yet, has a place but no size.
     return Number.isFinite(drawn.x) ? drawn : view.getGroupBounds([...displays], true);
   };
   const { x, y } = view.toScreen(typeof anchor === 'string' ? anchorOf(box(), ...anchor.split('-')) : anchor);
@@ -62,13 +62,13 @@ export interface FitOptions {
   verticalAlign?: string;
   /** "both", "shrink", "grow" or "none". */
   scaling?: string;
-  /** Members of a group don't move together. */
+  /** Moves the members of a group one by one. */
   separate?: boolean;
-  /** Which one is the box: the top one, or the lowest. */
+  /** Which display is the box: the topmost or the lowest. */
   container?: 'last' | 'first';
 }
 
-/** Puts each display or group into a rectangle that is one of them. Answers those that were fitted. */
+/** Fits each display or group into a rectangle, which is one of the displays. Returns those that were fitted. */
 export function fitWithinBox(
   view: CanvasView,
   displays: readonly Display[],

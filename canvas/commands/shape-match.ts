@@ -7,7 +7,7 @@ import { putOnTop } from './replace-displays';
 
 interface ShapeMatchData {
   displaysJSON: DisplayJSON[];
-  /** The selection's middle, and the pixels of what lies below the design. */
+  /** The middle of the selection, and the pixels of what lies below the design. */
   options: { x: number; y: number; bitmap: Uint8ClampedArray; w: number; h: number };
 }
 
@@ -29,7 +29,7 @@ export function shapeMatchData({
   return { displaysJSON, options: { ...selection.transformer.worldGroupBoundsCenter, bitmap, w, h } };
 }
 
-/** Adds what was found, on top of the design: each item is one display, or several. */
+/** Adds the shapes that were found, on top of the design. Each item is one display or several. */
 export function addShapeMatches(
   context: CanvasContext,
   items: readonly (DisplayPatch | DisplayPatch[])[] = [],
@@ -42,7 +42,7 @@ export function addShapeMatches(
   );
   const displays: Display[] = built.flat();
   changes.run({ type: 'add', displays, needRecord }, () => {
-    // Whatever is selected comes in another order than it lies.
+    // Sorted first, as the selection isn't in the order of the layers.
     const ordered = built.flatMap((group) => [...group].sort(byOrder));
     for (const [index, display] of ordered.entries()) display.zOrder = index;
     putOnTop(scene, displays);

@@ -13,12 +13,12 @@ import { putOnTop, replaceDisplays } from './replace-displays';
 
 const PADDING = 10;
 const INK = '#000000';
-/** Pixels of the smaller side: in fewer no line can be found. */
+/** In pixels. On a picture with a smaller side no line can be found. */
 const LEAST_SIDE = 200;
 
 export interface TextPicture {
   imageData: ImageData | undefined;
-  /** The text's. */
+  /** The id of the text. */
   id: string;
   scale: Point;
   padding: number;
@@ -46,7 +46,7 @@ export function pictureTexts(context: CanvasContext): TextPicture[] {
     const side = Math.min(width, height);
     if (side > 0 && side < LEAST_SIDE) copy.scale.set(LEAST_SIDE / side);
     const painted = (scene.canvasAction as Renderer).getDisplayRenderData?.(copy, 1, PADDING);
-    // A long text may have been too large for one picture.
+    // A long text may have been painted smaller to fit into one picture.
     const { imageData, imageDataScale: fit = 1 } = painted ?? {};
     const scale = { x: fit * copy.scale.x, y: fit * copy.scale.y };
     copy.destroy({ children: true });
@@ -58,7 +58,7 @@ export interface SingleLine extends Pick<TextPicture, 'id' | 'scale' | 'padding'
   path: string;
 }
 
-/** What a line has of its text. */
+/** The fields that a line takes over from its text. */
 const INHERITED = [
   'lockRatio',
   'layerTag',
@@ -84,7 +84,7 @@ function lineOf(text: Display, { path, scale, padding }: SingleLine, context: Ca
   return line;
 }
 
-/** Adds the lines that were found, each over its text; those of a group become a group. */
+/** Adds the lines that were found, each over its text. The lines of a group become a group. */
 export function addSingleLines(context: CanvasContext, items: readonly SingleLine[]): Display[] {
   const { scene } = context;
   const units = new Map<string, Display[]>();

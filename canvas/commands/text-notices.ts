@@ -11,7 +11,7 @@ interface TextFlags {
 
 const styleOf = (item: object) => (item as { style?: TextFlags }).style;
 
-/** Changes of a text that make its outlines anew: plugins that follow these hear of them before and after. */
+/** Changes that make a text's outlines anew. Plugins are told of them before and after. */
 const CHANGES = {
   changeWeld: { field: 'isWeld', isSet: (value: unknown) => typeof value === 'boolean' },
   changeTextAlign: { field: 'align', isSet: (value: unknown) => !!value },
@@ -19,10 +19,10 @@ const CHANGES = {
 } as const;
 type TextChange = keyof typeof CHANGES;
 
-/** Which changes are under way, and under which tag. */
+/** The changes that are going on, and their tag. */
 type Started = { actionTag: string | null } & { [K in TextChange]?: boolean };
 
-/** The two notices of one kind of change. */
+/** The notices before and after one kind of change. */
 function noticesOf({ history, plugins }: CanvasContext, change: TextChange) {
   const { field, isSet } = CHANGES[change];
   const notify = (displays: readonly Display[], phase: 'before' | 'after', actionTag: string | null) => {
@@ -43,7 +43,7 @@ function noticesOf({ history, plugins }: CanvasContext, change: TextChange) {
   };
 }
 
-/** Sends the notices before the change; returns what sends those after it. */
+/** Announces the change to the plugins. Returns a function that announces its end. */
 export function notifyTextChange(
   context: CanvasContext,
   displays: Display[],
@@ -60,7 +60,7 @@ export function notifyTextChange(
   };
 }
 
-/** For those who change displays in their own way. */
+/** For callers that change displays themselves. */
 export function operationNoticesApi(context: CanvasContext) {
   const weld = noticesOf(context, 'changeWeld');
   const align = noticesOf(context, 'changeTextAlign');

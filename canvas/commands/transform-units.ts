@@ -13,16 +13,16 @@ import { emptyBounds } from '../geometry/rects';
 import type { Bounds, Point, Size } from '../geometry/types';
 import { indexByGroup } from '../selection/units';
 
-// Sizes and places are those of the unit's box, in the world. A unit is a group, or a display that is in none.
+// Sizes and places are those of the unit's box, in the world. A unit is a group, or a display without a group.
 
 export interface UnitOptions {
-  /** All of them are one unit. */
+  /** Treats all displays as one unit. */
   displaysAsGroup?: boolean;
-  /** The box of a single display is turned with it, unless it is to fill a place. */
+  /** Uses the upright box also for a single display, whose box is otherwise turned with it. */
   isUpright?: boolean;
 }
 
-/** A factor for a length of 0 would lose the shape for good. */
+/** Used in place of a length of 0, which would destroy the shape for good. */
 const NO_LENGTH = 1e-12;
 
 const unitsOf = (displays: Display[], { displaysAsGroup }: UnitOptions) =>
@@ -58,7 +58,7 @@ export function resizeDisplays(
   }
 }
 
-/** How far, on the screen, the displays have to move until the top-left corner of their box lies there. */
+/** How far the displays have to move, in screen pixels, to get the top-left corner of their box to the place. */
 export function moveOffsetToPosition(
   view: CanvasView,
   displays: Display[],
@@ -70,7 +70,7 @@ export function moveOffsetToPosition(
   return { x: to.x - corner.x, y: to.y - corner.y };
 }
 
-/** Moves each unit there; a coordinate that isn't given stays. */
+/** Moves each unit to the place. A coordinate that isn't given stays. */
 export function moveDisplays(
   view: CanvasView,
   displays: Display[],
@@ -83,7 +83,10 @@ export function moveDisplays(
   }
 }
 
-/** Where the corners of the displays' box lie when it has another size; a side that isn't given stays, or follows. */
+/**
+ * The corners that the displays' box will have at another size. A side that isn't given stays, or follows if the ratio is
+ * kept.
+ */
 export function resizeTargetBounds(
   view: CanvasView,
   displays: Display[],
@@ -99,7 +102,7 @@ export function resizeTargetBounds(
   return { minX: box.minX, minY: box.minY, maxX, maxY };
 }
 
-/** Turns each unit BY the angle about a pivot of the screen, or TO it about its own centre without one. */
+/** With a pivot on the screen, turns each unit BY the angle. Without one, turns it TO the angle about its own centre. */
 export function rotateDisplays(
   displays: Display[],
   { angle, pivot, ...options }: { angle: number; pivot?: Point | 'center' } & UnitOptions,

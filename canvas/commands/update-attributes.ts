@@ -16,10 +16,10 @@ import { refreshLockStyle } from './layer-states';
 import { notifyTextChange } from './text-notices';
 import { moveDisplays, resizeDisplays, rotateDisplays } from './transform-units';
 
-/** Any part of a record; size and place are those of the unit's box. */
+/** Any part of a record. Size and place are those of the unit's box. */
 export type Attributes = DisplayPatch & {
   layerAttributes?: { layerTag?: string; name?: string; orderData?: LayerMap; visible?: boolean };
-  /** Texts that take their place anew. */
+  /** The texts that are moved so that their anchor stays in place, though their width has changed. */
   textsFixupAnchor?: DisplayQuery;
   base64?: string;
   isFill?: boolean;
@@ -33,11 +33,11 @@ export interface UpdateOptions {
   isApply?: boolean;
   action?: unknown;
   displaysAsGroup?: boolean;
-  /** Parts of a component that are filled otherwise than it was stay so. */
+  /** Parts that are filled differently from their component stay as they are. */
   keepsOddParts?: boolean;
 }
 
-/** What only some displays offer. */
+/** Members that only some displays have. */
 type Updated = Transformed & {
   applyTextAnchorFixup?(): void;
   /** The component that the display is a part of. */
@@ -53,10 +53,10 @@ type Updated = Transformed & {
 /** The component that a part belongs to, or the display itself. */
 export const rootOf = (display: Updated): Display => display.getRoot?.() ?? display;
 
-/** An emptied field of a panel may be read as NaN, which would take the displays out of the world. */
+/** A panel may read an emptied field as NaN, which would move the displays out of the world. */
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
-/** Sets attributes of displays, from a panel of the host or an extension. Answers the displays that changed. */
+/** Sets attributes of displays for a panel of the host or for an extension. Returns the displays that changed. */
 export function updateDisplays(
   context: CanvasContext,
   attributes: Attributes,
@@ -90,7 +90,7 @@ export function updateDisplays(
   return displays.length === 0 ? null : changed;
 }
 
-/** The texts take their place anew. */
+/** Moves the texts so that their anchor stays in place, though their width has changed. */
 export function applyTextAnchorFixup(context: CanvasContext, query: DisplayQuery): void {
   for (const text of resolveDisplays(context, query) as Updated[]) text.applyTextAnchorFixup?.();
 }
@@ -109,7 +109,7 @@ function updateLayer(
   if (visible !== undefined) scene.refreshAttributes(displays);
 }
 
-/** Size first, then place, then angle: each is measured on what the one before has left. */
+/** Size first, then place, then angle: each step starts from the result of the one before. */
 function placeUnits(
   { view }: CanvasContext,
   displays: Display[],
@@ -127,7 +127,7 @@ function placeUnits(
   if (isNumber(width) || isNumber(height)) kind = 'scale';
   if (!kind) return;
   for (const display of displays as Updated[]) {
-    // As when it is resized by hand: a rectangle keeps its corners.
+    // As after resizing by hand: the corners of a rectangle keep their radius.
     if (kind === 'scale') display.transformUpdate?.();
     display.transformCommit?.(kind);
   }
@@ -142,7 +142,7 @@ function setAttributes(
   const { width, height, x, y, angle, textsFixupAnchor, layerAttributes, ...plain } = attributes;
   for (const display of displays) {
     if (plain.base64 && display.type === DisplayType.BITMAP) {
-      // Only then its size is known.
+      // The picture's size is known only after its texture is loaded.
       display.once(DisplayEvent.TEXTURE_UPDATED, () => completeLateText(context, display));
     }
   }
@@ -153,8 +153,8 @@ function setAttributes(
 }
 
 /**
- * A component makes its parts anew: it keeps the layers that they are on, until it goes to another one as a whole, and how
- * high the material lies below them. A laser goes by those heights only if nothing lacks one.
+ * Notes the parts' layers and heights in their component, which would lose them whenever it makes its parts anew. The height
+ * is where the material lies below a part; a laser uses heights only if every part has one.
  */
 export function keepLayersAndHeights(displays: readonly Updated[], attributes: Attributes): void {
   const layer = pickFields(attributes, ['layerTag', 'layerColor']);
@@ -174,7 +174,10 @@ export function keepLayersAndHeights(displays: readonly Updated[], attributes: A
 
 const FILL_FIELDS = ['isFill', 'lineColor', 'fillColor'] as const;
 
-/** Fills the displays or not, and a component as a whole. Answers what has changed by it: a component in place of its part. */
+/**
+ * Sets whether displays, or all parts of a component, are filled. Returns what has changed; for a part this is its
+ * component.
+ */
 export function updateDisplayProcessParams(
   { view }: CanvasContext,
   displays: Updated[],
@@ -188,7 +191,7 @@ export function updateDisplayProcessParams(
     const isOdd = (part: Display) => Boolean(keepsOddParts) && part.isFill !== isFill;
     applyDisplayJSON(display, attributes, view);
     const root = display.getRoot?.();
-    // A component keeps how its parts are filled, since it makes them anew.
+    // Noted in the component, as it makes its parts anew.
     if (root === display) root.setPartsConfig(pickFields(attributes, FILL_FIELDS), isOdd);
     else root?.setComponentProcessConfig(display.processId!, attributes);
     changed.add(root ?? display);
@@ -196,7 +199,7 @@ export function updateDisplayProcessParams(
   return { isFillChanged: true, displaysChanged: [...changed] };
 }
 
-/** Layers that no display carries any longer go, new ones come. */
+/** Removes layers that no display uses any more, and adds new ones. */
 function followLayers({ scene }: CanvasContext, displays: Display[]): void {
   scene.layerMap = rebuildLayers(scene.layerMap, layerTagsOf(scene.all()), (tag, order) =>
     createLayer(tag, order, scene.layerNames),

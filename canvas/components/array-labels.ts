@@ -6,10 +6,10 @@ import { DisplayType } from '../vocab/display-types';
 import type { LinearOptions } from './batch-creator';
 
 export interface ArrayLabelOptions {
-  /** Parts of a cell's shorter side. */
+  /** As fractions of a cell's shorter side. */
   fontSizeScale: number;
   subTitleScale: number;
-  /** Between the cells and their labels, and between labels and titles. */
+  /** The gap between cells and labels, and the one between labels and titles. */
   coordinateSpace: number;
   coordinateLabelSpace: number;
   minFontSize: number;
@@ -20,7 +20,7 @@ export interface ArrayAxis {
   /** 0 is above or to the left of the grid. */
   direction: number;
   title: string;
-  /** One for each column or row. */
+  /** One label for each column or row. */
   label: string[];
 }
 
@@ -82,13 +82,13 @@ export function arrayLabels(source: DisplayPatch, cell: Rect, options: LabelledA
     ...columnLabels,
     make(columns.title, titleSize, middle - columnTitle.width / 2, columnTitleTop),
     ...rowLabels,
-    // Reads upwards.
+    // Turned so that it reads upwards.
     make(rows.title, titleSize, rowTitleLeft, cell.y + grid.height / 2 + rowTitle.width / 2, 270),
     make(title, titleSize, middle - mainTitle.width / 2, mainTop),
   ];
 }
 
-/** As it shows. A font that is missing has no width yet. */
+/** The size at which the text is shown. Without its font it has no width yet. */
 function textSize(text: string, size: number) {
   const metrics = TextLayout.measureTextJSON(text, { fontFamily: FONT, fontSize: size * PT_PER_MM });
   if (!metrics) return { width: 0, height: size };

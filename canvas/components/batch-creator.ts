@@ -13,7 +13,7 @@ export interface LinearOptions {
   colSpace: number;
   rowNum: number;
   rowSpace: number;
-  /** All four together put texts around the grid. */
+  /** With all four of them, texts are put around the grid. */
   title?: string;
   xCoordinate?: ArrayAxis;
   yCoordinate?: ArrayAxis;
@@ -31,7 +31,7 @@ export interface RadialOptions {
   rotateSelf: boolean;
 }
 
-/** A display that is shown before the copies are made. */
+/** A display that is shown until the copies are taken or dropped. */
 interface Preview {
   destroyed: boolean;
   destroy(options: { children: boolean }): void;
@@ -39,7 +39,7 @@ interface Preview {
 
 /** Copies of display records in a grid or around a point; each copy is a list with a record for each source. */
 export class BatchCreator<P extends Preview = Preview> {
-  /** The id of each linear copy's first record, row by row. */
+  /** The id of each copy's first record, row by row. For grids only. */
   matrixResult: string[][] = [];
   /** The ids of the texts around the last grid. */
   descriptionResult: string[] = [];
@@ -109,7 +109,7 @@ export class BatchCreator<P extends Preview = Preview> {
     return [...rows.flat(), ...this.createDescriptionArrays(records, rect, options)];
   }
 
-  /** One source has to be what the labels tell about. */
+  /** Only for a single source, as the labels describe one thing. */
   createDescriptionArrays(records: DisplayPatch[], rect: Rect, options: LinearOptions): DisplayPatch[][] {
     const { title, xCoordinate, yCoordinate, label } = options;
     const [source] = records;
@@ -136,7 +136,7 @@ export class BatchCreator<P extends Preview = Preview> {
     });
   }
 
-  /** Both the corner of the box and the origin go along: a shape may lie anywhere around its origin. */
+  /** Moves both the corner of the box and the origin, as a shape may lie anywhere around its origin. */
   private copy(record: DisplayPatch, place: (point: Point) => Point, turnedBy = 0): DisplayPatch {
     const { x = 0, y = 0, offsetX = x, offsetY = y, angle = 0 } = record;
     const origin = place({ x: offsetX, y: offsetY });

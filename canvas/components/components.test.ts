@@ -70,7 +70,7 @@ test('a grid moves every copy by its cell, and has its labels around it for a si
 });
 
 test('copies around a point keep their angle or turn along, wherever their origin lies', () => {
-  // A heart or a pie lies around its origin.
+  // The box of a heart or a pie lies around its origin.
   const source = { id: 'source', x: 9, y: -1, width: 2, height: 2, offsetX: 10, offsetY: 0, angle: 5 };
   const rect = { x: 9, y: -1, width: 2, height: 2 };
   const around = { x: 0, y: 0, copies: 4, start: 0, step: 90 };

@@ -1,9 +1,9 @@
 import { isRecord } from '@/common/records';
 
-/** What a user writes is no reference, whatever it begins with. */
+/** The key of texts that the user has written. They are no references, even if they begin with "$". */
 const PLAIN_TEXT = 'text';
 
-/** Puts the display in the place of each "$1", counted from 1, and null where there is none. */
+/** Replaces each "$1" by the display with that number, counted from 1, or by null if there is none. */
 export function processDisplayReferences<P extends Record<string, unknown>>(
   params: P,
   displays: readonly unknown[],

@@ -9,7 +9,7 @@ export function propValueMap(props: ComponentProps): Record<string, unknown> {
   return Object.fromEntries(Object.entries(props).map(([name, prop]) => [name, prop?.value]));
 }
 
-/** A deep copy in which every `{{name}}` or `{{name.part}}` is the text of the prop's value, or nothing. */
+/** A deep copy in which each `{{name}}` or `{{name.part}}` is replaced by the prop's value, or by nothing. */
 export function substituteProps<T>(target: T, props: ComponentProps | undefined): T {
   if (!target || !props) return target;
   const values = propValueMap(props);
@@ -20,7 +20,7 @@ export function substituteProps<T>(target: T, props: ComponentProps | undefined)
   }) as T;
 }
 
-/** Texts are filled where they stand: a quotation mark in a value is just a sign. */
+/** Replaces inside of each text, not in the whole record's JSON: a quotation mark in a value must not break it. */
 function fill(value: unknown, textOf: (path: string) => string): unknown {
   if (typeof value === 'string') {
     return value.includes('{{') ? value.replace(PLACEHOLDER, (_, path: string) => textOf(path)) : value;
@@ -32,7 +32,7 @@ function fill(value: unknown, textOf: (path: string) => string): unknown {
   return filled;
 }
 
-/** Placeholders always leave texts; the props tell which of them are numbers or switches. */
+/** Filled placeholders are always texts. This turns them into numbers or switches where the prop's type says so. */
 export function coerceParamsByPropTypes(
   params: Record<string, unknown>,
   props: ComponentProps,

@@ -4,7 +4,7 @@ import type { ComponentPatch, ComponentProps, TemplateItem } from './component-r
 
 const templateOf = (item: TemplateItem) => (item as ComponentPatch).template ?? [];
 
-/** The item with the id, also inside of components, depth first. */
+/** Finds an item by its id, also inside of components, depth first. */
 export function findTemplateItemInArray(
   items: readonly TemplateItem[],
   id: string | undefined,
@@ -17,7 +17,7 @@ export function findTemplateItemInArray(
   return undefined;
 }
 
-/** The props of all components among the records and inside of them; later ones win. */
+/** The props of all components in the records, including nested ones. Later ones win. */
 export function collectTemplateProps(records: readonly TemplateItem[]): ComponentProps {
   const components = records.filter(({ type }) => type === DisplayType.COMPONENT);
   return mergeRecords(

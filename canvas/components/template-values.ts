@@ -8,7 +8,7 @@ const NUMBERS = new Set([
 ]);
 const SWITCHES = new Set(['isFill', 'enableFill', 'visible', 'lockRatio']);
 
-/** Placeholders have left texts where a display wants numbers and switches. Changes the item. */
+/** Filled placeholders are texts, but a display needs numbers and switches. Converts them in the item itself. */
 export function settleTypes<T extends TemplateItem>(item: T): T {
   const record: Record<string, unknown> = item;
   for (const [key, value] of Object.entries(record)) {

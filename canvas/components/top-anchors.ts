@@ -1,17 +1,17 @@
 import type { Bounds, Point } from '../geometry/types';
 
-/** Where holes for hanging meet a shape. */
+/** The points of a shape where holes for hanging it up are attached. */
 export interface TopAnchors {
   leftMinYPoint?: Point;
   rightMinYPoint?: Point;
 }
 
-/** Of all points near the top of a side, which one the hole sits on. */
+/** Which of the points near the top of a side the hole is attached to. */
 export type PointPosition = 'side' | 'center' | 'third' | (string & {});
 
 export interface BandOptions {
   bounds: Bounds;
-  /** How far below the topmost point others still count. */
+  /** How far below the topmost point others are still considered. */
   band: number;
   position: PointPosition;
 }
@@ -46,7 +46,7 @@ function pickInBand(
   return candidates[Math.floor(index)];
 }
 
-/** Sends a ray from each top corner of the bounds inwards, and takes where it first meets the line from above. */
+/** Sends a ray from each top corner of the bounds inwards, and takes the highest point where it crosses the line. */
 export function anchorsOnRays(line: readonly Point[], bounds: Bounds, degrees: number): TopAnchors {
   const { minX, minY, maxX, maxY } = bounds;
   const length = 2 * Math.max(maxX - minX, maxY - minY);
@@ -59,7 +59,7 @@ export function anchorsOnRays(line: readonly Point[], bounds: Bounds, degrees: n
   };
 }
 
-/** The first of those with the least value. */
+/** The first point with the smallest value. */
 function best(points: readonly Point[], measure: (point: Point) => number): Point | undefined {
   let found: Point | undefined;
   for (const point of points) if (!found || measure(point) < measure(found)) found = point;

@@ -1,6 +1,9 @@
 import type { Point, Size } from '../geometry/types';
 
-/** Items in rows from left to right, as many in each as the width holds; the first too wide one leaves an empty row. */
+/**
+ * Puts items in rows from left to right, as many in each row as fit. If the first item is too wide, the first row stays
+ * empty.
+ */
 export function wrapLayout(
   width: number,
   spacing: number,
@@ -21,7 +24,7 @@ export function wrapLayout(
   return { positions, height: height + row.height + spacing };
 }
 
-/** One of each in turn, then the rest of the longer list. */
+/** Takes from both lists in turn, then the rest of the longer one. */
 export function interleaveLists<T>(first: readonly T[], second: readonly T[]): T[] {
   const length = Math.max(first.length, second.length);
   return Array.from({ length }, (_, at) => [...first.slice(at, at + 1), ...second.slice(at, at + 1)]).flat();

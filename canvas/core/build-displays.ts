@@ -13,10 +13,10 @@ import type { GroupMap } from './tables';
 export interface BuildRequest {
   displayJSONs: readonly DisplayPatch[];
   createNewID?: boolean;
-  /** Those that get a new id though the others keep theirs. */
+  /** Chooses displays that get a new id though the others keep theirs. */
   needsNewID?(record: DisplayPatch): boolean;
   createNewGroupTag?: boolean;
-  /** The groups that stay together, under new tags; all other displays leave theirs. */
+  /** The groups that are kept, under new tags. All other displays leave their groups. */
   groupTags?: readonly string[];
   groupMap?: GroupMap;
   forceUpdateCompProcessId?: boolean;
@@ -25,10 +25,10 @@ export interface BuildRequest {
   onCreateNewId?(newId: string, oldId: string): void;
 }
 
-/** Stands for the world of a display that isn't on the canvas yet. */
+/** Stands in for the world, as the displays aren't on the canvas yet. */
 const WORLD = new Container();
 
-/** Displays from their records, not yet on the canvas. What cannot be built is left out. */
+/** Makes displays from records without adding them to the canvas. Records that can't be built are left out. */
 export function buildDisplays(context: CanvasContext, request: BuildRequest): Display[] {
   const displays: Display[] = [];
   for (const record of request.displayJSONs) {
@@ -58,10 +58,10 @@ function buildDisplay(
     const own =
       createNewID || forceUpdateCompProcessId ? replaceKComponentProcessId(record, services.newId) : record;
     const { offsetX: x, offsetY: y } = own;
-    // Of parts that shared an id, jobs would make all with the settings of one.
+    // Parts need ids of their own. If they shared one, a job would give all of them the same settings.
     const { updateChildrenID = createNewID } = request;
     const component = createDisplayFn(DisplayType.COMPONENT, { ...own, x, y, updateChildrenID });
-    // The original's process is only for the parts to follow: the component itself is a copy of the original.
+    // Only the parts take over the settings of the original's process. The component itself is a copy of the original.
     if (component && own.sourceId !== record.sourceId)
       Object.assign(component, { sourceId: record.sourceId, partsSourceId: own.sourceId });
     return component;
@@ -71,12 +71,12 @@ function buildDisplay(
   return display;
 }
 
-/** A record says where the corner of the display's box lies, and reading it puts the origin there. */
+/** Places the display again: `x` and `y` of a record are the corner of its box, but building takes them as its origin. */
 function placeByRecord(display: Display, { x, y }: DisplayPatch): void {
   if (Number.isFinite(x) && Number.isFinite(y)) display.placeAt({ x: x!, y: y! }, WORLD);
 }
 
-/** Pasted and imported displays share no group with those that are there. */
+/** Takes pasted and imported displays out of the groups on the canvas. */
 function regroup({ scene, services }: CanvasContext, displays: Display[], request: BuildRequest): void {
   const { groupTags = [], groupMap = scene.groupMap } = request;
   const kept = displays.filter(({ groupTag }) => groupTags.includes(groupTag));
@@ -84,7 +84,7 @@ function regroup({ scene, services }: CanvasContext, displays: Display[], reques
   regroupWithNewTags(kept, groupMap, scene.groupMap, services.newId);
 }
 
-/** Gives the processes of a component's parts ids of their own, so that a copy can be set up differently. */
+/** Gives the parts of a component new process ids, so that a copy can have settings of its own. */
 export function replaceKComponentProcessId<R extends DisplayPatch>(record: R, newId: () => string): R {
   const effectData = record.effectData as { displayProcessConfigMap?: Record<string, unknown> } | undefined;
   const oldIds = Object.keys(effectData?.displayProcessConfigMap ?? {});

@@ -4,7 +4,7 @@ const log = createTaggedLogger('[canvas]');
 
 type ContextType = 'webgl' | 'webgl2';
 
-/** Canvas elements for work off screen, shared by all canvases of the page: each new one would take memory of its own. */
+/** Canvas elements for work off screen. All canvases of the page share them to save memory. */
 export class CanvasDomPool {
   private static pool: CanvasDomPool | undefined;
   private readonly free: HTMLCanvasElement[];
@@ -44,7 +44,7 @@ export class CanvasDomPool {
 
 const createElement = () => document.createElement('canvas');
 
-/** One that was painted in another way has no such context either. */
+/** A canvas with another kind of context returns none here, and counts as lost, too. */
 function isLost(canvas: HTMLCanvasElement, contextType: ContextType): boolean {
   const context = canvas.getContext(contextType) as WebGLRenderingContext | null;
   return !context || context.isContextLost();

@@ -5,7 +5,7 @@ import type { SubEditMode, ToolMode } from '../vocab/tools';
 import type { ChannelMessage } from './channels';
 import type { SelectedData } from './selected-data';
 
-/** What a change was about: the attributes that were set, or a word for them. */
+/** What a change was about: the attributes that were set, or a keyword for them. */
 export type ChangedAttributes = DisplayPatch | ChangeKind;
 export type ChangeKind =
   | 'all'
@@ -20,7 +20,7 @@ export type ChangeKind =
   | 'lockState'
   | 'groupMapAttributes';
 
-/** Records are made only when a listener asks for them. */
+/** `getData` makes the records, so that this happens only if a listener needs them. */
 export interface SelectionPayload {
   getData(): SelectedData & { enableUndo: boolean; enableRedo: boolean; enableCombine?: boolean };
 }
@@ -36,7 +36,7 @@ export interface HistoryAdded {
   canvasId: string;
   displaysInfo: DisplayJSON[];
   actionTag: string;
-  /** The host hands back the id under which it keeps the record. */
+  /** With this, the host returns the id under which it stores the record. */
   callback(logId: string): void;
 }
 
@@ -55,8 +55,7 @@ export interface SubEditModeChange {
 }
 
 /**
- * What a canvas tells its host: each event with the arguments of its listeners. An event that is missing here can be
- * neither sent nor heard.
+ * The events that a canvas sends to its host, with the arguments for listeners. Other events can't be sent or listened to.
  */
 export interface CanvasEvents {
   NEW_DISPLAYS_ADDED: [records: DisplayJSON[], info: AddedInfo];
@@ -95,7 +94,7 @@ export interface CanvasEvents {
   UPDATE_IMAGE_PROCESS_VISIBLE: [isVisible: boolean];
   UPDATE_IMAGE_TRACING_VISIBLE: [isVisible: boolean];
 
-  /** Between the canvas and its plugins; see `plugins/`. */
+  /** Messages between the canvas and its plugins; see `plugins/`. */
   MESSAGE_TO_MAIN: [message: ChannelMessage];
   MESSAGE_TO_PLUGIN: [message: ChannelMessage];
 }

@@ -19,15 +19,15 @@ export interface ViewportConfig extends Loose<typeof defaultViewportConfig> {
   worldHeight: number;
   worldPadding?: Partial<Sides>;
   align?: ViewportAlignMode;
-  /** Screen pixels that the host's bars cover. */
+  /** In screen pixels: the space that the host's bars cover. */
   offsetX?: number;
   offsetY?: number;
   offsetRight?: number;
   offsetBottom?: number;
-  /** Spelt so by every host. */
+  /** The misspelling has to stay, as every host uses it. */
   isRezieAlign?: boolean;
   grid?: Loose<typeof defaultGridConfig> & Record<string, unknown>;
-  /** The wheel works on the surface alone, and not over what lies above it. */
+  /** Limits the wheel to the surface itself. By default it also works over the host's elements above it. */
   wheelOnView?: boolean;
 }
 
@@ -39,12 +39,12 @@ export interface PointerConfig {
   accuratePointSelectEnabled?: boolean;
 }
 
-/** What a host gives to a new canvas. */
+/** The options with which a host creates a canvas. */
 export interface CanvasOptions {
   appConfig?: {
-    /** The surface to draw on; a new one without it. */
+    /** The element to draw on. By default a new one is created. */
     view?: HTMLCanvasElement;
-    /** Whose size the surface follows. */
+    /** The surface follows the size of this element. */
     resizeTo?: HTMLElement;
     width?: number;
     height?: number;
@@ -70,7 +70,7 @@ export interface CanvasOptions {
   extConfig?: Record<string, unknown>;
 }
 
-/** Which displays a query finds. Without a word on them hidden and locked ones count. */
+/** Which displays a query finds. By default hidden and locked ones are included. */
 export interface DisplayQueryOptions {
   scope?: 'displayLayer' | 'tempLayer' | 'all';
   ids?: readonly string[];
@@ -78,11 +78,11 @@ export interface DisplayQueryOptions {
   excludeHidden?: boolean;
   excludeLock?: boolean;
   excludeOutSide?: boolean;
-  /** The world when it is absent. */
+  /** By default this is the world. */
   outSideRange?: Rect;
   outSideTolerance?: number;
   excludeNoVisiblePainted?: boolean;
-  /** Also what lies inside of displays that were found. */
+  /** Also finds displays inside of others that were found. */
   includeChildren?: boolean;
   excludeRecurseChildrenTypes?: readonly string[];
   includeNotInteractive?: boolean;

@@ -5,7 +5,7 @@ import type { DisplayPatch } from '../vocab/display-json';
 import type { TransformKind } from './operation-record';
 import type { PointerInput } from './pointer-input';
 
-/** Which way each handle pulls the box. */
+/** The direction in which each handle moves the edges of the box. */
 export const RESIZE_HANDLES = {
   topLeft: { x: -1, y: -1 },
   topCenter: { x: 0, y: -1 },
@@ -19,28 +19,28 @@ export const RESIZE_HANDLES = {
 export type ResizeHandle = keyof typeof RESIZE_HANDLES;
 export type HandleName = ResizeHandle | 'rotator';
 
-/** What a host gives a handle of its own. */
+/** A host's settings for a single handle. */
 export interface HandleAttributes {
-  /** Shown in the handle's place. It stays the host's, which destroys it. */
+  /** Shown instead of the handle. It belongs to the host, which also destroys it. */
   component?: Container & { isActive?: boolean };
   cursor?: string;
-  /** A press on the component does what the component says, and drags nothing. */
+  /** With this, a press on the component is only handled by the component, and drags nothing. */
   stopEvent?: boolean;
-  /** What of the selection makes the component active. */
+  /** The component is shown as active if the selection has this attribute. */
   bindAttrKey?: 'lockRatio';
 }
 
-/** Lengths in pixels unless said otherwise. */
+/** Lengths are in pixels unless stated otherwise. */
 export interface HandleStyle {
   color: number;
   outlineColor: number;
   outlineThickness: number;
   radius: number;
-  /** "tooth": squares at the corners, bars at the edges. "component": only what `shapeAttrs` holds. */
+  /** "tooth" has squares at the corners and bars at the edges. "component" only shows the components in `shapeAttrs`. */
   shape: 'tooth' | 'square' | 'circle' | 'component';
   shapeAttrs: Partial<Record<HandleName, HandleAttributes>>;
   rotatorDistance: number;
-  /** A box with a shorter side shows only the handles in `keepHandles`. */
+  /** If a side of the box is shorter, only the handles in `keepHandles` are shown. */
   minSize: number;
   keepHandles: readonly HandleName[];
 }
@@ -54,46 +54,46 @@ export interface TransformerOptions {
   translateEnabled: boolean;
   dragEnabled: boolean;
   enableDBClick: boolean;
-  /** Whether a tap on nothing empties the selection. */
+  /** Whether a tap on an empty place clears the selection. */
   enableClearSelected: boolean;
   centeredScaling: boolean;
   showRotatorLine: boolean;
   wireframeStyle: { thickness: number; color: number };
-  /** Millimetres that a drag leaves of a side. */
+  /** In millimetres. A drag can't make a side shorter. */
   elementMinWidth: number;
   defaultHandleMode: string;
   handleModes: Record<string, { handleStyle?: Partial<HandleStyle> }>;
 }
 
-/** The box around the selection, with its handles. Lies on the stage and counts in pixels. */
+/** The box around the selection, with its handles. It lies on the stage and is measured in pixels. */
 export interface CanvasTransformer extends Container {
   readonly groupBounds: OrientedBounds;
-  /** The same box in the world. */
+  /** The same box in world coordinates. */
   readonly worldBox: OrientedBounds;
   readonly options: Readonly<TransformerOptions>;
   updateOptions(options: Partial<TransformerOptions>): void;
-  /** Pixels that no drag makes the box larger than; 0 is no limit. */
+  /** The largest size that a drag can give the box, in pixels. 0 means no limit. */
   readonly limitSize: Readonly<Size>;
   readonly lockAspectRatio: boolean;
   setLimitSize(width: number, height: number): void;
   changeMode(mode: string): void;
-  /** The selection as one thing, for the host's panels. */
+  /** The selection as a single object, for the host's panels. */
   readonly groupJSON: DisplayPatch;
   readonly worldGroupBounds: Bounds;
   readonly worldGroupBoundsCenter: Point;
   updateGroupBounds(rotation?: number): void;
-  /** The view has moved: the same box lies elsewhere on the screen. */
+  /** Called when the view has moved, which changes the box's place on the screen. */
   followView(): void;
   handleAt(input: Pick<PointerInput, 'screen' | 'pointerType'>): HandleName | undefined;
-  /** What the mouse shows over the point. */
+  /** The mouse cursor over the point. */
   cursorAt(input: Pick<PointerInput, 'screen' | 'pointerType'>): string;
   /**
-   * A drag says where the box is in the world, so that thousands of displays aren't measured at each of its steps.
-   * Without a box they are measured again.
+   * Called at each step of a drag with the box's place in the world, so that thousands of displays need not be measured.
+   * Without a box, they are measured again.
    */
   follow(box?: OrientedBounds): void;
 
-  // For plugins and commands. Each announces a step; `commit` makes one record of all.
+  // For plugins and commands. Each call is announced as a step, and `commit` makes one record of all steps.
   translateSelected(offset: { deltaX?: number; deltaY?: number }): void;
   flipSelected(axes: { flipX?: boolean; flipY?: boolean }): void;
   rotateSelected(degrees: number): void;

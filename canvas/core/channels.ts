@@ -1,12 +1,12 @@
-/** What goes over the channels between canvas, plugins and edit modes. */
+/** A message on the channels between the canvas, its plugins and edit modes. */
 export interface ChannelMessage<Data = unknown> {
   eventName: string;
   data?: Data;
-  /** The plugins to which the canvas replies; all of them when it is absent. */
+  /** The plugins to which the canvas replies. By default these are all plugins. */
   source?: string | string[];
 }
 
-/** The canvas's answer, under the name of the request. */
+/** The canvas's answer. It has the name of the request. */
 export interface ChannelReply {
   eventName: string;
   result?: unknown;
@@ -14,7 +14,7 @@ export interface ChannelReply {
   hitResult?: unknown;
 }
 
-/** The channels as an emitter's events. */
+/** The channels in the form of an emitter's events. */
 export interface ChannelEvents {
   MESSAGE_TO_MAIN: [message: ChannelMessage];
   MESSAGE_TO_PLUGIN: [message: ChannelMessage & Partial<ChannelReply>];

@@ -1,6 +1,6 @@
 import { autoDetectRenderer, type Renderer, RendererType } from 'pixi.js';
 
-/** A renderer of its own that draws as the given one does, onto the view or onto a new one of the same size. */
+/** Makes a new renderer with the same settings. It draws on the given element, or on a new one of the same size. */
 export function cloneRenderer(renderer: Renderer, view?: HTMLCanvasElement): Promise<Renderer> {
   const { background, canvas, resolution, screen, type } = renderer;
   return autoDetectRenderer({

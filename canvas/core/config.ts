@@ -28,7 +28,7 @@ export class CanvasConfigManager
     return this.display;
   }
 
-  /** Merges: what a host has set stays until it sets it anew. */
+  /** Merged into the present settings, so those that aren't given stay. */
   set displayConfig(patch: CanvasDisplayConfig) {
     this.display = { ...this.display, ...patch };
     this.emit('DISPLAY_CONFIG_CHANGE', this.display);
@@ -38,7 +38,7 @@ export class CanvasConfigManager
     this.displayConfig = patch;
   }
 
-  /** Takes the members that are given. */
+  /** Takes over only the settings that are given. */
   setPointer({ multiSelect, groupSelect, ...flags }: PointerConfig): void {
     const given = {
       multiSelectEnabled: multiSelect?.enabled,

@@ -1,6 +1,6 @@
 import type { Container } from 'pixi.js';
 
-/** A container that lost its last display goes too, and so on upwards, but never a layer. */
+/** Destroys a container that has lost its last display, and those around it that are then empty, too. Layers stay. */
 export function destroyEmpty(container: Container | null, layers: readonly Container[]): void {
   let at = container;
   while (at && !layers.includes(at) && at.children.length === 0) {

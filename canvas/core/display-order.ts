@@ -1,7 +1,7 @@
 import type { Display } from '../displays/display';
 import { type GroupMap, isGroupTag } from './tables';
 
-/** Places this many displays between two neighbours: 0.1 for up to 9, 0.01 for up to 99. */
+/** The distance in the order at which this many displays fit between two neighbours: 0.1 for up to 9, 0.01 for up to 99. */
 export const orderStep = (count: number) => 10 ** -String(count).length;
 
 export const byOrder = (one: Pick<Display, 'zOrder'>, other: Pick<Display, 'zOrder'>) =>
@@ -10,7 +10,7 @@ export const byOrder = (one: Pick<Display, 'zOrder'>, other: Pick<Display, 'zOrd
 export const topOrder = (displays: readonly Display[]) =>
   displays.reduce((highest, { zOrder }) => Math.max(highest, zOrder), 0);
 
-/** 1 to n from the bottom up; a group's entry takes the number of its top member. */
+/** Numbers displays from 1, from the bottom up. A group gets the number of its topmost member. */
 export function renumberDisplays(displays: readonly Display[], groups: GroupMap): void {
   [...displays].sort(byOrder).forEach((display, index) => {
     display.zOrder = index + 1;
@@ -19,7 +19,7 @@ export function renumberDisplays(displays: readonly Display[], groups: GroupMap)
   });
 }
 
-/** Gives displays that were just added their place: on top, or right above the selection and inside of its group. */
+/** Gives new displays their place in the order: on top, or directly above the selection and in its group. */
 export function orderAddedDisplays(
   displays: readonly Display[],
   selected: readonly Display[],

@@ -7,14 +7,14 @@ import type { DisplayQueryOptions } from './canvas-options';
 
 type Predicate = (node: Container) => boolean;
 
-/** What lies inside of these belongs to them: glyphs, masks, the parts of a component. */
+/** Displays inside of these are only parts of them, such as the signs of a text, masks, and the parts of a component. */
 const CLOSED_TYPES: readonly string[] = [DisplayType.TEXT, DisplayType.BITMAP, DisplayType.COMPONENT];
 const NEVER_ENTERED: readonly string[] = [DisplayType.TEXT, DisplayType.BITMAP];
 const TOUCH = 0.001;
 
 const typeOf = (node: Container) => (node as { type?: string }).type ?? '';
 
-/** The topmost nodes below the container that match; nothing inside of them is looked at. */
+/** The topmost nodes in the container that match. The search doesn't go on inside of them. */
 export function collectDisplays(container: Container, matches: Predicate, found: Display[] = []): Display[] {
   for (const child of container.children) {
     if (matches(child)) found.push(child as Display);
@@ -25,7 +25,7 @@ export function collectDisplays(container: Container, matches: Predicate, found:
   return found;
 }
 
-/** All nodes that match, with those inside of others. */
+/** All nodes that match, even inside of others that do. */
 export function collectDisplaysDeep(
   container: Container,
   matches: Predicate,
@@ -40,7 +40,7 @@ export function collectDisplaysDeep(
   return found;
 }
 
-/** Wholly beside the range, which the display may touch. */
+/** Whether the display lies completely outside of the range. It may touch the range. */
 export function isOutSide(display: Display, range: Rect, world: Container, tolerance = TOUCH): boolean {
   const { minX, minY, maxX, maxY } = getDisplaysBounds([display], world);
   const { x, y, width, height } = range;
@@ -54,7 +54,7 @@ export function isOutSide(display: Display, range: Rect, world: Container, toler
 
 export const isInteractive: Predicate = (node) => !!node.interactive;
 
-/** The conditions of a query as one function; the usual query has hardly any. */
+/** Combines the conditions of a query to one function. The usual query has hardly any. */
 function predicateOf(options: DisplayQueryOptions, world: Container, worldRect: Rect): Predicate {
   const ids = options.ids && new Set(options.ids);
   const excludedIds = options.excludeIds?.length ? new Set(options.excludeIds) : undefined;
@@ -77,14 +77,15 @@ function predicateOf(options: DisplayQueryOptions, world: Container, worldRect: 
     ? (node) => node instanceof Display && (!!node.interactive || node.type !== '')
     : isInteractive;
   const [first, ...others] = tests;
-  // Most queries have one condition, and every tap asks thousands of displays.
+  // The first condition is checked without a loop, as most queries have only one, and every tap checks thousands of
+  // displays.
   return (node) =>
     isCandidate(node) &&
     (!first || first(node as Display)) &&
     (others.length === 0 || others.every((test) => test(node as Display)));
 }
 
-/** The displays in the containers that are shown, in the order in which they are drawn. */
+/** The displays in the visible containers, in drawing order. */
 function queryDisplays(
   containers: Container[],
   options: DisplayQueryOptions,
@@ -104,7 +105,7 @@ function queryDisplays(
   return found;
 }
 
-/** What a world of layers is to a query. */
+/** The members of the world that a query needs. */
 interface QueriedWorld extends Container {
   readonly displayLayer: Container;
   readonly tempLayer: Container;

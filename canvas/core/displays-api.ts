@@ -18,7 +18,7 @@ const log = createTaggedLogger('[canvas]');
 type AddByRecordOptions = Omit<BuildRequest, 'displayJSONs' | 'groupMap'> &
   AddOptions & { container?: TargetContainer };
 
-/** The displays of the design: in and out, found, and as records. */
+/** Adds, removes and finds displays of the design, and makes their records. */
 export function displaysApi(context: CanvasContext) {
   const { events, scene, selection, services, view } = context;
 
@@ -49,7 +49,7 @@ export function displaysApi(context: CanvasContext) {
     viewportAddChild(displays: Display[]): void {
       for (const display of displays) view.displayLayer.addChild(display);
     },
-    /** The old name. */
+    /** The old name of `addToDisplayLayer`. */
     addDisplayToViewport(
       displays: Display | Display[],
       autoSelected = true,
@@ -58,7 +58,7 @@ export function displaysApi(context: CanvasContext) {
       log.warn('即将废弃 请修改为addToDisplayLayer');
       addToDisplayLayer(displays, { autoSelected, ignoreUpdateZOrder });
     },
-    /** The old name. */
+    /** The old name of `beforeAddToDisplayLayer`. */
     beforeAddDisplayToViewport(displays: Display[], actions?: AddOptions['beforeActions']): void {
       log.warn('即将废弃，请使用 beforeAddToDisplayLayer 方法');
       scene.prepare(displays, actions);
@@ -94,11 +94,11 @@ export function displaysApi(context: CanvasContext) {
       options?: RemoveOptions,
     ) {
       if (query === 'all') endEdit(context, needRecord);
-      // Without a record of its own, a removal is part of that of the edit's end.
+      // A removal without a record of its own belongs to the record that is made when the edit ends.
       const displays = needRecord ? resolveWhole(context, query) : resolveDisplays(context, query);
       const { curSubEditMode } = context.modes;
       if (curSubEditMode && displays.length > 0 && displays.every(({ isContour }) => isContour)) {
-        // As by the delete key: only the edit of their path can bring them back.
+        // Removed in the same way as by the delete key: contours can only be restored by the edit of their path.
         const ids = displays.map(({ id }) => id);
         curSubEditMode.setSelected(displays);
         curSubEditMode.removeSelected();
@@ -106,7 +106,7 @@ export function displaysApi(context: CanvasContext) {
       }
       return removeDisplays(context, displays, { needRecord, needEmit, ...options });
     },
-    /** In a sub-edit mode what that has selected. */
+    /** In a sub-edit mode, removes what is selected there. */
     removeSelected({ needEmit = true, needRecord = true } = {}): void {
       const { curSubEditMode } = context.modes;
       if (curSubEditMode) {
@@ -143,7 +143,7 @@ export function displaysApi(context: CanvasContext) {
       typeof options.scope === 'object'
         ? options.scope
         : resolveDisplays(context, 'all', options as DisplayQueryOptions),
-    /** By id, in the order in which they are drawn. */
+    /** The displays by their id, in drawing order. */
     queryInteractiveDisplayObjects(query: DisplayQuery): SetMultiMap<string, Display> {
       const wanted = query === 'all' ? undefined : new Set<unknown>(query);
       const isWanted = (display: Display) => !wanted || wanted.has(display.id) || wanted.has(display);

@@ -2,8 +2,8 @@ import { copyData } from '@/common/plain-data';
 import type { CanvasContext } from './canvas-context';
 
 /**
- * Runs the work, which only reads, on the design as it would be if the sub-edit mode ended now. A host saves at any moment:
- * what the user is editing must be in the record, and the edit goes on.
+ * Runs work that only reads the design, with the design as it would be if the sub-edit mode ended now. The edit itself goes
+ * on. A host may save at any moment, and the record has to include what the user is editing.
  */
 export function readFinishedDesign<T>(context: CanvasContext, work: () => T): T {
   const { modes, scene } = context;

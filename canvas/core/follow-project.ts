@@ -1,6 +1,9 @@
 import type { CanvasContext } from './canvas-context';
 
-/** Answers later on whether the project that is open now still is: what was begun for it belongs to no other. */
+/**
+ * Returns a function that tells whether the present project is still open. Work that was started for it must not change
+ * another project.
+ */
 export function followProject({ scene, view }: CanvasContext): () => boolean {
   const { project } = scene;
   return () => !view.destroyed && scene.project === project;

@@ -4,8 +4,8 @@ import { createGroupEntry, GROUP_TAG_PREFIX, type GroupMap } from './tables';
 export const newGroupTag = (newId: () => string) => `${GROUP_TAG_PREFIX}${newId()}`;
 
 /**
- * Gives each group of the displays a tag of its own: copies must not join the group that they come from. The target takes
- * the groups' settings under the new tags.
+ * Gives each group a new tag, so that copies don't join the original group. `target` receives the groups' settings under the
+ * new tags.
  */
 export function regroupWithNewTags(
   displays: readonly Display[],

@@ -3,14 +3,14 @@ import type { CanvasContext } from './canvas-context';
 import type { DisplaySnapshot } from './operation-record';
 
 /**
- * A text whose font has loaded late is as large only now as it was meant to be, and so is a picture that said nothing of
- * its size. That is no step of the user's: the state that the history holds of it is completed, or redo would change it.
+ * Called when a text's font has loaded late, or a picture without a stated size. Only now the display has its real size.
+ * This is no step of the user, so the newest state in the history is corrected. Otherwise redo would restore the wrong size.
  */
 export function completeLateText({ changes, history, scene, selection }: CanvasContext, text: Display): void {
   const { undoStack, initOperation } = history.stack;
   const newest = [initOperation, ...undoStack].findLast((record) => record?.curAttributes?.has(text.id));
   const read = () => history.snapshot([text]).curAttributes.get(text.id);
-  // In the middle of a drag it lies where it never was.
+  // During a drag, the state is read at the place where the display would be without the drag.
   const snapshot = selection.drag ? selection.drag.atRest(text, read) : read();
   if (newest && snapshot) (newest.curAttributes as Map<string, DisplaySnapshot>).set(text.id, snapshot);
   changes.announce('all', () => [scene.record(text)]);

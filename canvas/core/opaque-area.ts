@@ -1,13 +1,14 @@
 import type { Rect } from '../geometry/types';
 
-/** The smallest rectangle around all pixels that show something; nothing when none does. */
+/** The smallest rectangle around all visible pixels. Undefined if there are none. */
 export function opaqueArea({
   data,
   width,
   height,
 }: Pick<ImageData, 'data' | 'width' | 'height'>): Rect | undefined {
   let [left, right, top] = [width, -1, -1];
-  // Only what may widen the rectangle is looked at: all pixels of a photo take a slow phone a third of a second.
+  // Only checks pixels outside of the present rectangle, as checking all pixels of a photo takes a third of a second on a
+  // slow phone.
   for (let y = 0; y < height; y++) {
     const row = 4 * width * y + 3;
     let x = 0;

@@ -1,12 +1,12 @@
 import type { CanvasPlugins } from './canvas-context';
 
 export interface OperationNotice {
-  /** Ids of displays. */
+  /** The ids of displays. */
   addIDs?: readonly string[];
   removeIDs?: readonly string[];
 }
 
-/** Tells the plugins of an operation that is about to begin, or has ended. */
+/** Tells the plugins that an operation is about to begin, or has ended. */
 export function notifyOperation(
   plugins: CanvasPlugins,
   type: string,

@@ -3,26 +3,28 @@ import type { Point } from '../geometry/types';
 
 export type PointerPhase = 'down' | 'move' | 'up' | 'cancel';
 
-/** One pointer's press, move or release as the tools see it. Moves come at most once a frame. */
+/** A press, move or release of a pointer, in the form for tools. Moves come at most once per frame. */
 export interface PointerInput {
   readonly phase: PointerPhase;
   readonly pointerId: number;
   readonly pointerType: 'mouse' | 'touch' | 'pen';
-  /** 2 is the right one. */
+  /** 2 is the right button. */
   readonly button: number;
-  /** On the drawing surface, in pixels. */
+  /** In pixels of the drawing surface. */
   readonly screen: Point;
-  /** In the design, in millimetres. */
+  /** In millimetres of the design. */
   readonly world: Point;
   readonly shiftKey: boolean;
   readonly ctrlKey: boolean;
   readonly altKey: boolean;
   readonly metaKey: boolean;
-  /** False over elements that lie above the canvas, and beside it. */
+  /** False beside the canvas, and over elements above it. */
   readonly isInView?: boolean;
-  /** What the scene graph found under the pointer; displays of the design are picked by the tools. */
+  /**
+   * The object that the scene graph has found under the pointer. Displays of the design are found by the tools themselves.
+   */
   readonly target?: Container;
-  /** The scene graph's own event; none when the input was made by a test. */
+  /** The scene graph's own event. Undefined if a test has made the input. */
   readonly source?: FederatedPointerEvent;
 }
 

@@ -5,13 +5,13 @@ import { DisplayType } from '../vocab/display-types';
 import { DrawEvent } from '../vocab/events';
 import type { CanvasDisplayConfig } from './canvas-context';
 
-/** What only some displays offer. */
+/** Members that only some displays have. */
 type Prepared = Display & {
   addHitArea?(): void;
   updateFlattenDisplay?(...args: unknown[]): void;
 };
 
-/** Hands the canvas's display settings to a display that enters it; its own layer and fill stay. */
+/** Gives a new display the canvas's settings. Its own layer and fill stay. */
 export function prepareDisplay(display: Prepared, config: CanvasDisplayConfig): void {
   const isBitmap = display.type === DisplayType.BITMAP;
   const { layerTag = config.layerTag, layerColor = config.layerColor } = display;

@@ -3,9 +3,9 @@ import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { GROUP_TAG_PREFIX, type LayerMap } from './tables';
 
-// Projects of older versions, brought to what this one reads.
+// Updates projects of older versions.
 
-/** A record of this version passes every gate, as one without a version does. */
+/** Records with this version, or without any, are never migrated. */
 export const UNVERSIONED = '0.0.0.0';
 
 const OLD_BLACK = '#444444';
@@ -13,7 +13,7 @@ const BLACK = '#000000';
 const BLUE = '#2366ff';
 const RED = '#fe0002';
 
-/** The colours that lines had before there were layers. */
+/** The layers for the line colours that were used before there were layers. */
 const LAYER_OF_LINE_COLOR: Record<number, string> = { 16421416: BLUE, 10036991: RED, 2597107: RED };
 
 interface TextRecord extends DisplayPatch {
@@ -27,18 +27,18 @@ interface TextRecord extends DisplayPatch {
   };
 }
 
-/** Part by part as whole numbers; 0 when one of them is missing. */
+/** Compares versions part by part, as whole numbers. Returns 0 if one of them is missing. */
 export function compareRecordVersions(a?: string, b?: string, majorMinorOnly = false): 1 | -1 | 0 {
   const cut = (version = '') => (majorMinorOnly ? version.split('.').slice(0, 2).join('.') : version);
   return compareVersion(cut(a), cut(b));
 }
 
-/** Whether a record is so old that the migration to the version is due. */
+/** Whether a record is older than the version in which a migration was introduced. */
 export function isOlderRecord(version: string | undefined, than: string): boolean {
   return version !== UNVERSIONED && compareRecordVersions(version, than) < 0;
 }
 
-/** Before 2.0.0: a group of one is none. */
+/** For projects before 2.0.0: a group with only one member is dissolved. */
 export function stripSingleMemberGroupTags({ displays }: { displays: DisplayPatch[] }): void {
   const members = new Map<string, number>();
   for (const { groupTag = '' } of displays) members.set(groupTag, (members.get(groupTag) ?? 0) + 1);
@@ -56,7 +56,7 @@ export function migrateLayerDataColor({ layerData }: { layerData?: LayerMap }): 
   delete layerData[OLD_BLACK];
 }
 
-/** For a display that lacks its layer. */
+/** The layer colour for a display without a layer. */
 export function defaultLayerColorOf({ type, lineColor }: DisplayPatch): string {
   if (type === DisplayType.BITMAP) return BLUE;
   return LAYER_OF_LINE_COLOR[lineColor as number] ?? BLACK;
@@ -66,7 +66,7 @@ export function migrateDisplayLayerColor(record: DisplayPatch): void {
   if (record.layerTag === OLD_BLACK) Object.assign(record, { layerTag: BLACK, layerColor: BLACK });
 }
 
-/** Before 1.3.0 the spacing of a text didn't grow with its scale. */
+/** For projects before 1.3.0, where a text's spacing didn't grow with its scale. */
 export function scaleTextSpacingByScale({ style, scale }: TextRecord): void {
   if (!style || !scale) return;
   if (style.leading) style.leading *= scale.y;

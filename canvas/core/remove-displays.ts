@@ -5,7 +5,7 @@ import { createLayer, layerTagsOf, rebuildLayers } from './layers';
 
 const log = createTaggedLogger('[canvas]');
 
-/** What is no option of the removal goes to the host with it. */
+/** Other fields than these options are passed on to the host. */
 export interface RemoveOptions extends Record<string, unknown> {
   actionTag?: string;
   deepDestroy?: boolean;
@@ -13,7 +13,7 @@ export interface RemoveOptions extends Record<string, unknown> {
   needRecord?: boolean;
 }
 
-/** Takes displays off the design. Answers their ids, or null when there are none. */
+/** Removes displays from the design. Returns their ids, or null if there are none. */
 export function removeDisplays(
   context: CanvasContext,
   given: Display[],

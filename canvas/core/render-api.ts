@@ -15,15 +15,15 @@ const log = createTaggedLogger('[canvas]');
 export interface DisplayRenderData {
   canvas: HTMLCanvasElement;
   readonly imageData: ImageData;
-  /** Below 1 when the picture had to be painted smaller. */
+  /** Less than 1 if the picture had to be painted smaller. */
   imageDataScale: number;
 }
 
-/** Pictures of what the canvas shows. */
+/** Pictures of displays and of the canvas's background. */
 export function renderApi(context: CanvasContext) {
   const { scene, surface, view } = context;
 
-  /** Nothing when it can't be painted. The frame, in pixels, is the part that is wanted. */
+  /** Paints a display. Undefined if that fails. `frame` is the wanted part, in pixels. */
   const getDisplayRenderData = (
     display: Display,
     scale = 1,
@@ -48,7 +48,7 @@ export function renderApi(context: CanvasContext) {
   return {
     getDisplayRenderData,
 
-    /** What the graphics card allows. */
+    /** The limits of the graphics card. */
     get contextInfo() {
       return {
         version: 'webgl2',
@@ -59,7 +59,7 @@ export function renderApi(context: CanvasContext) {
       };
     },
 
-    /** The part of the backgrounds between two points of their picture, without its transparent borders. */
+    /** A part of the background, without its transparent borders. `start` and `end` are points of its picture. */
     getSelectAreaViewport({ start, end }: { start: Point; end: Point }): HTMLCanvasElement | null {
       const isEmpty = Math.round(start.x) === Math.round(end.x) && Math.round(start.y) === Math.round(end.y);
       if (isEmpty || !surface.renderer || isContextLost(surface.renderer)) return null;

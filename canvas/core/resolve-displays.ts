@@ -2,10 +2,10 @@ import { Display } from '../displays/display';
 import type { CanvasContext } from './canvas-context';
 import type { DisplayQueryOptions } from './canvas-options';
 
-/** "all", "selected", or displays and their ids in any mixture. */
+/** "all", "selected", or a list of displays and ids. */
 export type DisplayQuery = string | readonly (Display | string)[];
 
-/** The displays that a host or an extension means. */
+/** The displays that a host or an extension refers to. */
 export function resolveDisplays(
   { modes, scene, selection }: CanvasContext,
   query: DisplayQuery,

@@ -2,7 +2,7 @@ import type { Renderer } from 'pixi.js';
 import { addStatsPanel } from '../debug/stats-panel';
 import type { CanvasContext } from './canvas-context';
 
-/** Start, stop and size. */
+/** Starts and stops the canvas, and sets its size. */
 export function runningApi({ surface }: CanvasContext) {
   return {
     get view(): HTMLCanvasElement | undefined {
@@ -11,7 +11,7 @@ export function runningApi({ surface }: CanvasContext) {
     get renderer(): Renderer | undefined {
       return surface.renderer;
     },
-    /** When the first frame can be drawn. Everything but drawing works before. */
+    /** Resolves when the first frame can be drawn. Everything except drawing already works before. */
     get ready(): Promise<void> {
       return surface.ready;
     },
@@ -21,7 +21,7 @@ export function runningApi({ surface }: CanvasContext) {
     start: () => surface.start(),
     stop: () => surface.stop(),
     render: () => surface.render(),
-    /** For developers: frames a second, on the page. */
+    /** For developers: shows the frame rate on the page. */
     addStatsPanel: () => addStatsPanel(surface),
     resizeCanvasTo: (element: HTMLElement) => surface.followSize(element),
   };

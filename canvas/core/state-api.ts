@@ -9,7 +9,7 @@ import type { CanvasContext } from './canvas-context';
 import { canCombine } from './selected-data';
 import type { GroupMap, LayerMap } from './tables';
 
-/** Layers, groups and settings, as hosts and extensions read and replace them. */
+/** Layers, groups and settings, for hosts and extensions to read and replace. */
 export function stateApi({ config, history, options, scene, selection, view }: CanvasContext) {
   return {
     canvasOptions: options,
@@ -39,7 +39,7 @@ export function stateApi({ config, history, options, scene, selection, view }: C
       scene.groupMap = groups;
     },
 
-    /** What the host's toolbar shows. */
+    /** The state that the host's toolbar shows. */
     get currentState() {
       const { worldPadding, worldWidth, worldHeight } = view;
       return {

@@ -1,4 +1,4 @@
-/** A layer is a colour: its tag is the colour's text. */
+/** Each colour is a layer of its own, and the layer's tag is the colour as text. */
 export interface LayerEntry {
   name?: string;
   order: number;
@@ -10,9 +10,9 @@ export interface GroupEntry {
   groupName: string;
   groupTag: string;
   visible: boolean;
-  /** False locks every member. */
+  /** If false, all members are locked. */
   enableTransform: boolean;
-  /** That of the group's top member. */
+  /** The place of the group's topmost member. */
   zOrder?: number;
 }
 export type GroupMap = Record<string, GroupEntry>;
@@ -21,7 +21,7 @@ export function createGroupEntry(groupTag: string): GroupEntry {
   return { groupName: '', groupTag, visible: true, enableTransform: true, zOrder: undefined };
 }
 
-/** Displays that belong together share such a tag; a display on its own has one without the prefix. */
+/** Displays of a group share a tag with this prefix. A display without a group has a tag of its own without the prefix. */
 export const GROUP_TAG_PREFIX = 'g-';
 
 export const isGroupTag = (tag: unknown): tag is string =>

@@ -10,7 +10,7 @@ import { addRectToBounds, boundsToRect, emptyBounds } from '../geometry/rects';
 import type { Bounds, Rect } from '../geometry/types';
 import { MM_PER_PT } from '../vocab/constants';
 
-// For developers, to call from the console where `debugCalcObjsBounds` is set.
+// For developers, to be called from the console if `debugCalcObjsBounds` is set.
 
 const log = createTaggedLogger('[bounds]');
 const STROKE_TRIAL = 'test_strokeRealBounds';
@@ -24,7 +24,7 @@ interface TriedCanvas {
 
 type Stroked = OutlinedDisplay & { getStrokeRealBounds?(): Bounds };
 
-/** The canvas that the host shows. */
+/** The canvas that the host shows at the moment. */
 function shownCanvas(): TriedCanvas {
   const { KCMG } = globalThis as { KCMG?: { canvas?: TriedCanvas } };
   if (!KCMG?.canvas) throw new Error('There is no canvas');
@@ -39,7 +39,7 @@ function rectPath({ minX, minY, maxX, maxY }: Bounds): PathData {
   return path;
 }
 
-/** From the stage into the world. */
+/** Converts bounds from the stage to the world. */
 function inWorld(bounds: Bounds, viewport: Container): Bounds {
   const toWorld = invertMatrix(matrixIn(viewport, rootOf(viewport)));
   return addRectToBounds(emptyBounds(), boundsToRect(bounds), toWorld);
@@ -51,7 +51,7 @@ function rootOf(container: Container): Container {
 
 const joined = (paths: PathData[]) => paths.map(String).join('');
 
-/** What is measured and what is drawn, as path texts to lay over each other. */
+/** The measured boxes and the drawn shapes as path texts, which can be laid over each other. */
 function testCalcObjsBounds(displays: Stroked[]) {
   const { viewport } = shownCanvas();
   const fills = displays.map((display) => display.toPathData().transform(matrixIn(display, viewport)));
@@ -76,13 +76,13 @@ function testCalcObjsBounds(displays: Stroked[]) {
 interface CompareOptions {
   query?: unknown;
   relativeObj?: Container;
-  /** Names of the methods to compare; all of them when it is absent. */
+  /** The names of the methods to compare. By default these are all. */
   compareMethods?: string[];
   useGroupBounds?: boolean;
   showLog?: boolean;
 }
 
-/** Measures the same displays in every way there is, and says where the ways differ. */
+/** Measures the same displays with all methods and logs where the results differ. */
 function test_compareGetBoundsMethods({
   query = 'all',
   relativeObj,
@@ -116,7 +116,7 @@ function test_compareGetBoundsMethods({
   return true;
 }
 
-/** Draws the box of every visible stroke into the world. */
+/** Draws the box of every visible stroke in the world. */
 function test_strokeRealBounds(displays?: Stroked[]): Container {
   const { viewport, getViewportDisplayObjects } = shownCanvas();
   const selected = getViewportDisplayObjects('selected');

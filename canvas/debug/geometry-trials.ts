@@ -5,7 +5,7 @@ import { getGlobalAngleFromObjBoundAngle, getObjBoundAngleFromGlobalAngle } from
 import { computed, withKitPaths } from '../kit/path-kit';
 import { previewGraphics } from './preview-graphics';
 
-// For developers, to call from the console.
+// For developers, to be called from the console.
 
 const LINE = 'M0,0L100,100L200,100';
 const WIDTH = 10;
@@ -17,7 +17,7 @@ type StrokeTrial = (
   cap: string,
 ) => { join: string | number; cap: string | number; text: string };
 
-/** Shows the line with its stroke, once for each way to join and end it. */
+/** Shows the line with its stroke for each type of join and cap. */
 const strokeTest =
   (stroke: StrokeTrial) =>
   ({ autoOpen = true } = {}): void => {
@@ -46,7 +46,7 @@ const ANGLES = [0, 30, 45, 60, 90, 120, 135, 150, 180, 210, 225, 240, 270, 300, 
 
 type Conversion = (degrees: number, ratio: number) => number;
 
-/** Logs the angles converted for a ratio of 0.5, and converted back. */
+/** Logs the angles after a conversion with the ratio 0.5, and after converting them back. */
 const angleTest = (convert: Conversion, convertBack: Conversion) => (): void => {
   for (const angle of ANGLES) {
     const converted = convert(angle, 0.5);

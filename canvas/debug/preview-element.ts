@@ -3,7 +3,7 @@ const STYLE = `
   #preview canvas { max-width: 160px; max-height: 160px; }
 `;
 
-/** For developers: puts an element above the page, to look at what is made off screen. */
+/** For developers: shows an element above the page, to look at something that is made off screen. */
 export function previewElement(element: Element): void {
   if (!document.getElementById('preview-style')) {
     const style = document.createElement('style');

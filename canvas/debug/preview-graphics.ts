@@ -5,11 +5,11 @@ export type PreviewSource = string | HTMLCanvasElement | HTMLImageElement | Imag
 
 export interface PreviewOptions {
   title?: string;
-  /** Of a canvas or of pixels. */
+  /** The image format, for a canvas or for pixels. */
   type?: string;
   quality?: number;
   backgroundColor?: string;
-  /** The most pixels that pictures take; null lifts the limit. */
+  /** The largest size of pictures in pixels. Null means no limit. */
   imgMaxSize?: number | null | { width?: number | null; height?: number | null };
   fileName?: string;
   logDownloadLink?: boolean;
@@ -19,7 +19,7 @@ export interface PreviewOptions {
 
 interface Picture {
   kind: string;
-  /** Markup. */
+  /** Markup of the page. */
   content: string;
   download: string;
 }
@@ -27,7 +27,7 @@ interface Picture {
 const svgAddress = (svg: string) => `data:image/svg+xml,${encodeURIComponent(svg)}`;
 const imageOf = (address: string) => `<img src="${escapeHtml(address)}">`;
 
-/** For developers: shows graphics on a page of its own, whose address is logged. */
+/** For developers: makes a page that shows the graphics, and logs its address. */
 export async function previewGraphics(
   graphics: PreviewSource | null | undefined,
   options: PreviewOptions = {},

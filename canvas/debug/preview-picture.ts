@@ -4,7 +4,7 @@ const log = createTaggedLogger('[preview]');
 
 const STYLE = 'img { max-width: 100%; outline: 1px solid red; }';
 
-/** Logs the address of a page that shows the markup and offers the file; for developers. */
+/** For developers: logs the address of a page that shows the markup and offers the file. */
 export function logPreviewLink(html: string, blob: Blob, name = 'preview'): void {
   const link = Object.assign(document.createElement('a'), {
     href: URL.createObjectURL(blob),

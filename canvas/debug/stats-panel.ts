@@ -3,7 +3,7 @@ import type { CanvasSurface } from '../core/canvas-context';
 const SHOWN_EVERY = 500;
 const measured = new WeakSet<CanvasSurface>();
 
-/** How many frames a second the canvas draws, and how long the slowest one took: on the page, above all else. */
+/** Shows on the page how many frames are drawn per second, and how long the slowest one took. */
 export function addStatsPanel(surface: CanvasSurface): void {
   if (measured.has(surface)) return;
   measured.add(surface);

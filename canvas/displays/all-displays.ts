@@ -13,7 +13,7 @@ import './rect-display';
 import './text/text-display';
 import { createDisplayFn } from './factory';
 
-// Extensions reach the factory here. A copy of the library that was loaded earlier keeps its own.
+// Makes the factory available to extensions. If another copy of the library was loaded first, its factory stays.
 if (!('createDisplayFn' in globalThis)) {
   Object.defineProperty(globalThis, 'createDisplayFn', { value: createDisplayFn, enumerable: true });
 }

@@ -9,7 +9,7 @@ import type { GraphicRecord } from './k-graphic';
 import { SizedShapeDisplay } from './sized-shape-display';
 import type { SvgShape } from './svg-shape';
 
-/** Circles are held larger than they show, which their records reckon with. */
+/** The geometry of a circle is this many times larger than the shown circle. Saved records rely on it. */
 const ENLARGED = 100;
 
 export type CircleRecord = GraphicRecord & { type: typeof DisplayType.CIRCLE };
@@ -29,7 +29,7 @@ export class CircleDisplay extends SizedShapeDisplay {
     return path;
   }
 
-  /** A filled one is hit on its shape alone. */
+  /** Without fill, the circle gets an area that can be hit. With fill, its own shape is hit. */
   protected override setUpHitArea(): void {
     if (!this.enableFill) this.addHitArea();
   }
@@ -44,7 +44,7 @@ export class CircleDisplay extends SizedShapeDisplay {
     this.smooth();
   }
 
-  /** Takes the scale into the geometry, so that curves stay round; a flipped circle keeps its place. */
+  /** Moves the scale into the geometry, so that curves stay smooth. A flipped circle keeps its place. */
   smooth(factor = ENLARGED): void {
     const { x, y } = this.scale;
     this.updateLocalTransform();

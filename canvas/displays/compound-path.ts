@@ -24,7 +24,7 @@ export function displaysToPathInfos(displays: readonly OutlinedDisplay[], contai
   });
 }
 
-/** What shows of a component is its parts: it has no look of its own. */
+/** The visible parts of a component, or the display itself. A component has no colours or fill of its own. */
 export const leavesOf = (display: Display): Display[] =>
   display.type === DisplayType.COMPONENT
     ? display.displays.filter(({ visible }) => visible).flatMap(leavesOf)
@@ -38,7 +38,10 @@ export const lookOf = (display: Display): Display['displayStyle'] =>
 type MakeDisplay = (record: DisplayPatch) => Display | undefined;
 const makePath: MakeDisplay = (record) => createDisplayFn(DisplayType.PATH, record);
 
-/** One path that covers, in the container, what the displays cover; its layer is that of the first, its place the last's. */
+/**
+ * One path that covers the same area of the container as the displays. It takes the first display's layer and the last one's
+ * place.
+ */
 export function buildCompoundPathDisplay(
   displays: readonly OutlinedDisplay[],
   container: Container,

@@ -14,12 +14,12 @@ import type { Bounds, Matrix, Point, Rect } from '../geometry/types';
 import { Display } from './display';
 import { worldMatrix } from './transforms';
 
-// Results are in the stage's coordinates unless said otherwise.
+// Results are in stage coordinates unless stated otherwise.
 
-/** A display that is measured otherwise than by its own box: a masked picture by its mask. */
+/** A display that isn't measured by its own box, such as a masked picture. */
 interface MeasuredOtherwise {
   getTransformerBounds?(): { localBounds: Rect; transform: Matrix };
-  /** Set for helpers of mask editing, which are no part of a selection. */
+  /** Set for helpers of mask editing, which don't belong to a selection. */
   isMaskTmpObject?: boolean;
 }
 
@@ -31,7 +31,7 @@ function measuredBox(display: Measurable): { box: Rect; matrix: Matrix } {
   return { box: display.getLocalBounds(), matrix: worldMatrix(display) };
 }
 
-/** The corners of the display's box, from the top left clockwise, written into the list from the offset on. */
+/** The corners of the display's box, clockwise from the top left. They are written into `out` from the offset on. */
 export function calculateTransformedCorners(display: Measurable, out: Point[] = [], offset = 0): Point[] {
   if (display.destroyed) return out;
   const { box, matrix } = measuredBox(display);
@@ -48,7 +48,7 @@ export function calculateOrientedBounds(display: Measurable, out = new OrientedB
   return orientedBox([display], Math.atan2(matrix.b, matrix.a), out);
 }
 
-/** The tight box of the displays in a frame with this rotation; containers count by what they hold. */
+/** The tight box of the displays at this rotation. Containers are measured by their content. */
 export function calculateGroupOrientedBounds(
   displays: Measurable[],
   rotation: number,
@@ -70,7 +70,7 @@ export function calculateSelectedBox(
     : orientedBox(selected, rotation, out);
 }
 
-/** One level only, and what shows. What a vector display or a picture is drawn with is no content of its own. */
+/** The visible children, one level deep. The parts that only draw a vector display or a picture don't count. */
 function contentOf(display: Measurable): Measurable[] {
   const all = display instanceof Display ? display.displays : display.children;
   const children = all.filter(({ visible }) => visible);
@@ -85,7 +85,7 @@ function orientedBox(displays: Measurable[], rotation: number, out: OrientedBoun
   const cosine = Math.cos(-rotation);
   const sine = Math.sin(-rotation);
   const frame = emptyBounds();
-  // Runs at every move of the pointer: no points are made for corners.
+  // Computed without creating points, as this runs at every move of the pointer.
   for (const display of displays) {
     const { box, matrix } = measuredBox(display);
     const { a, b, c, d, tx, ty } = matrix;
@@ -110,7 +110,7 @@ export function groupRotationMatrix(displays: Measurable[], degrees: number): Ma
   );
 }
 
-/** The upright box of the displays, in the coordinates of another one when that is given. */
+/** The upright box of the displays, on the stage or in the coordinates of another display. */
 export function calcObjsBounds(
   displays: Measurable[],
   { withStroke = false, relativeObj }: { withStroke?: boolean; relativeObj?: Container } = {},
@@ -131,7 +131,7 @@ function getDisplayRect(display: Measurable): Rect {
   return boundsToRect(pointsBounds(rectCorners(box, matrix)));
 }
 
-/** The box of the displays' common upright box, in the container's coordinates when one is given. */
+/** The displays' common upright box. In a turned container, this is the box around that box. */
 export function getDisplaysBounds(displays: Measurable[], container?: Container): Bounds {
   const { hull } = calculateGroupOrientedBounds(displays, 0);
   if (!container) return pointsBounds(hull);
@@ -143,7 +143,7 @@ export function getWorldRect(item: Measurable | Measurable[]): Rect {
   return boundsToRect(getDisplaysBounds(Array.isArray(item) ? item : [item]));
 }
 
-/** Takes the two corners of the bounds, and only these, into the display's coordinates. */
+/** Converts only the two corners of the bounds to the display's coordinates. */
 export function boundsToLocal<B extends Bounds>(display: Container, bounds: B): B {
   const toLocal = invertMatrix(worldMatrix(display));
   const { x: minX, y: minY } = applyMatrix(toLocal, { x: bounds.minX, y: bounds.minY });

@@ -8,19 +8,19 @@ import type { Display } from './display';
 import { combinePoints } from './real-points';
 import { matrixIn } from './transforms';
 
-/** What has an outline: every display that isn't just a container. */
+/** A display with an outline: every display that isn't just a container. */
 export type OutlinedDisplay = Display & {
   toPathData(): PathData;
   getRealPoints?(container?: Container): Point[][];
-  /** For displays whose text isn't that of their points. */
+  /** For displays whose path text isn't made from their points. */
   getRealPath?(container: Container): string;
 };
 
 export interface DisplayPathOptions {
-  /** The curves themselves in place of lines along them. */
+  /** Keeps curves instead of replacing them by lines. */
   keepCurve?: boolean;
   fractionPrecision?: number;
-  /** Cuts the curves as they are in the container: an enlarged one gets more lines. */
+  /** Cuts the curves at their size in the container, so that an enlarged one gets more lines. */
   optimizePathInterpolation?: boolean;
 }
 

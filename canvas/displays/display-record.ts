@@ -8,7 +8,7 @@ import type { PolygonRecord } from './polygon-display';
 import type { RectRecord } from './rect-display';
 import type { TextRecord } from './text/text-display';
 
-/** The record of any display that the factory makes, as it is written: its `type` tells which. */
+/** The record of any display that the factory can make. `type` tells them apart. */
 export type DisplayRecord =
   | BitmapRecord
   | CircleRecord

@@ -3,7 +3,7 @@ import { invertMatrix, multiplyMatrices } from '../geometry/matrix';
 import { Display } from './display';
 import { setTransformFromMatrix, worldMatrix } from './transforms';
 
-/** What displays may want to know of a transform: each step of it, and its end. */
+/** A display that may want to be told of each step of a transform, and of its end. */
 export type Transformed = Display & { transformUpdate?(): void; transformCommit?(kind: string): void };
 
 export function isDescendantDisplay(ancestor: Container, display: Container): boolean {
@@ -12,11 +12,11 @@ export function isDescendantDisplay(ancestor: Container, display: Container): bo
 }
 
 export interface ReparentOptions {
-  /** The display stays where one sees it. */
+  /** Keeps the display's place on the screen. */
   keepTransform?: boolean;
-  /** Right above what it comes out of, when that lies in the new parent; else above everything. */
+  /** Puts the display right above the container that it leaves, if that is in the new parent, else on top. */
   insertNear?: boolean;
-  /** Groups and components that have become empty go. */
+  /** Destroys groups and components that have become empty. */
   clearEmpty?: boolean;
 }
 
@@ -39,13 +39,15 @@ export function reparentDisplay(
   if (parent && keepTransform) (display as Partial<{ transformCommit(): void }>).transformCommit?.();
 }
 
-/** The container itself or the one around it that is a child of the parent. */
+/** The container itself, or the one around it, that is a direct child of the parent. */
 function ancestorIn(parent: Container, container: Container | null): Container | undefined {
   for (let at = container; at; at = at.parent) if (at.parent === parent) return at;
   return undefined;
 }
 
-/** The canvas's own layers stay, also when they are empty. */
+/**
+ * Destroys the container and those around it, as far as they are empty. The canvas's own layers are no displays and stay.
+ */
 function destroyEmpty(container: Container): void {
   let at: Container | null = container;
   while (at instanceof Display && at.children.length === 0) {
@@ -61,7 +63,7 @@ export function destroyWithEmptyParents(display: Container): void {
   if (parent) destroyEmpty(parent);
 }
 
-/** Puts the displays where another one was. */
+/** Replaces a display by others, at the same place in its parent. */
 export function replaceInParent(display: Container, replacements: Container[]): void {
   const { parent } = display;
   if (!parent) return;
@@ -72,7 +74,7 @@ export function replaceInParent(display: Container, replacements: Container[]): 
   });
 }
 
-/** By type: only the included ones when there are any, and none of the excluded ones. */
+/** If `include` has types, only these are kept. Those in `exclude` are dropped. */
 export function filterDisplaysByType<D extends Display>(
   displays: D[],
   { include = [], exclude = [] }: { include?: readonly string[]; exclude?: readonly string[] } = {},
@@ -90,13 +92,13 @@ export function splitInvalidDisplays<D extends Display>(
   return { validDisplays, invalidDisplays: displays.filter((display) => !valid.has(display)) };
 }
 
-/** Destroys what belongs to no design, and answers the others. */
+/** Destroys displays that don't belong in a design, and returns the others. */
 export function keepWorthy<D extends Display>(displays: D[]): D[] {
   for (const display of displays) if (!display.destroyed && !display.isWorthKeeping()) display.destroy();
   return displays.filter(({ destroyed }) => !destroyed);
 }
 
-/** Destroys what shows nothing, and tells which displays that were. */
+/** Destroys displays that show nothing, and returns the ids of these, too. */
 export function removeInvalidDisplays<D extends Display>(
   displays: D[],
 ): { validDisplays: D[]; invalidData: { id: string }[] } {

@@ -18,7 +18,7 @@ import { matrixIn, worldMatrix } from './transforms';
 
 const log = createTaggedLogger('[display]');
 
-/** Fields that a record sets as they are; those that it leaves out stay. */
+/** Fields that are taken from a record as they are. If the record lacks one, it stays. */
 const PLAIN_FIELDS = [
   'type',
   'lockRatio',
@@ -35,16 +35,16 @@ const PLAIN_FIELDS = [
   'processId',
 ] as const;
 
-/** Fields that a record sets as soon as it has the key. */
+/** Fields that are set whenever the record has the key, even to undefined. */
 const KEYED_FIELDS = ['groupTag', 'zOrder', 'sourceId'] as const;
 
 const TRANSFORM_FIELDS = ['x', 'y', 'angle', 'scale', 'skew', 'pivot'] as const;
 
-/** Sines and roots leave noise in the last digits, which would make a record written again differ. */
+/** Removes noise in the last digits, which would make a loaded record differ when it is saved again. */
 export const settled = (value: number) => Math.round(value * 1e10) / 1e10 + 0;
 const settledPoint = ({ x, y }: Point): Point => ({ x: settled(x), y: settled(y) });
 
-/** What is no number in a damaged record leaves the value as it was. */
+/** In a damaged record a value may not be a number. Then the value before is kept. */
 const numberOr = (value: number | null | undefined, before: number) =>
   value != null && Number.isFinite(Number(value)) ? Number(value) : before;
 
@@ -52,7 +52,7 @@ function readPoint(target: ObservablePoint, { x, y }: Partial<Point>): void {
   target.set(numberOr(x, target.x), numberOr(y, target.y));
 }
 
-/** What a record says of a matrix: where the corner of the display's box lies, and how it is turned and scaled. */
+/** The transform as a record has it: the place of the corner of the display's box, its angle and its scale. */
 export function transformRecord(matrix: Matrix, corner: Point, { x: pivotX, y: pivotY }: Point) {
   const { a, b, c, d } = matrix;
   const rotation = Math.atan2(b, a);
@@ -69,12 +69,12 @@ export function transformRecord(matrix: Matrix, corner: Point, { x: pivotX, y: p
   };
 }
 
-/** What every object of a design is: it has an identity, a group, a layer and a style, and one kind of record. */
+/** The base of every object in a design. It has an id, a group, a layer and a style. */
 export class Display extends Container {
   type = '';
   override name = '';
   lockRatio = true;
-  /** False for what was imported without fill and stroke. */
+  /** False for shapes that were imported without fill and stroke. */
   isValid = true;
   enableFill = true;
   isFill = false;
@@ -82,7 +82,7 @@ export class Display extends Container {
   isClosePath = false;
   exportOption = { removeSamePoint: true };
   enableTransform = true;
-  /** The user's own settings; `visible` and `enableTransform` also follow the group and the layer. */
+  /** The user's own settings. `visible` and `enableTransform` also depend on the group and the layer. */
   visibleState = true;
   lockState = false;
   resourceOrigin = '';
@@ -95,7 +95,7 @@ export class Display extends Container {
   customData?: Record<string, unknown>;
   processId?: string;
   rootComponentId?: string;
-  /** One that the path it belongs to has been taken apart into, while its contours are edited. */
+  /** True for the contours of a path that is being edited. They are displays of their own until the edit ends. */
   isContour = false;
 
   private ownId = '';
@@ -115,7 +115,7 @@ export class Display extends Container {
     this.ownId = id;
   }
 
-  /** An empty tag is replaced by one of the display's own at the next read. */
+  /** If the tag is empty, the display gets one of its own. */
   get groupTag(): string {
     this.ownGroupTag ||= uuid();
     return this.ownGroupTag;
@@ -125,12 +125,12 @@ export class Display extends Container {
     this.ownGroupTag = tag;
   }
 
-  /** The scene graph keeps the children of a container in this order. */
+  /** The scene graph sorts the children of a container by this. */
   get zOrder(): number {
     return this.zIndex;
   }
 
-  /** One place that is no number would leave the whole design without an order. */
+  /** A single NaN would spoil the order of the whole design. */
   set zOrder(order: number) {
     this.zIndex = Number.isFinite(order) ? order : 0;
   }
@@ -199,7 +199,7 @@ export class Display extends Container {
     return applyMatrix(matrixIn(this, container), { x, y });
   }
 
-  /** Moves the display until that corner lies at the point. */
+  /** Moves the display so that the top-left corner of its box lies at the point. */
   placeAt(point: Point, container: Container): void {
     const toParent = this.parent ? invertMatrix(matrixIn(this.parent, container)) : IDENTITY;
     const from = applyMatrix(toParent, this.getPointToRelativeElement(container));
@@ -207,7 +207,10 @@ export class Display extends Container {
     this.position.set(this.x + to.x - from.x, this.y + to.y - from.y);
   }
 
-  /** What it belongs to makes it anew: no command may put something else in its place. */
+  /**
+   * Whether the display belongs to a component, or to a path that is being edited. These replace their parts, so no command
+   * may do so.
+   */
   get isPart(): boolean {
     return !!this.rootComponentId || this.isContour;
   }
@@ -233,7 +236,7 @@ export class Display extends Container {
     return this.hasVisibleFill() || this.hasVisibleStroke();
   }
 
-  /** Makes a path the outline of the display's stroke; one inside of the path adds nothing to it. */
+  /** Extends a path by the display's stroke. A stroke inside of the path changes nothing. */
   createStrokeEffectHandler(): (path: PathData) => PathData {
     return (path) => {
       const stroke = this.displayStyle?.stroke;
@@ -242,17 +245,17 @@ export class Display extends Container {
     };
   }
 
-  /** Whether the display shows anything that could be kept. */
+  /** Whether the display shows anything. */
   isVaild(): boolean {
     return !this.destroyed && this.isValid && (this.width > 0 || this.height > 0);
   }
 
-  /** Whether it belongs to the design all the same. */
+  /** Whether the display belongs in the design, even if it shows nothing now. */
   isWorthKeeping(): boolean {
     return this.isVaild();
   }
 
-  /** Whether a point of the display's own coordinates lies inside of what it shows. */
+  /** Whether a point, in the display's own coordinates, lies on its visible area. */
   containsPointExact(point: Point): boolean {
     log.warn('containsPointExact not implemented', point);
     return false;
@@ -261,17 +264,17 @@ export class Display extends Container {
   /** Completes what a display needs before it is rendered off screen. */
   async asyncRenderComputeTask(): Promise<void> {}
 
-  /** The displays that this one is made of; other children only help to show it. */
+  /** The displays that this one consists of. Other children only help to draw it. */
   get displays(): Display[] {
     return [];
   }
 
-  /** Cuts curves finer where they show larger than they were drawn for: in other parents, after other records. */
+  /** Cuts curves into more lines if they are shown larger than they were drawn for, as in another parent. */
   refineCurves(): void {
     for (const display of this.displays) display.refineCurves();
   }
 
-  /** The global box with strokes, also of a hidden display. */
+  /** The box with strokes on the stage, also for a hidden display. */
   getStrokeBounds(): Rectangle {
     const { x, y, width, height } = boundsToRect(
       pointsBounds(rectCorners(this.getLocalBounds(), worldMatrix(this))),

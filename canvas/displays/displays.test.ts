@@ -18,7 +18,7 @@ import { RectDisplay } from './rect-display';
 const SQUARE = 'M0 0H10V10H0Z';
 const shift = { nativeEvent: { shiftKey: true } } as never;
 
-/** A design is written and read as the canvas does it. */
+/** Writes and reads a design as the canvas does. */
 function load(records: DisplayPatch[]): { world: Container; displays: Display[]; written: DisplayJSON[] } {
   const world = new Container();
   const displays = records.map((record) => {
@@ -134,7 +134,7 @@ test.each([true, false])(
       { ...shape, fillColor: 0xffffff, lineColor: 0xffffff },
     ]);
     const tints = displays.map(({ children: [mesh] }) => (mesh as PaintedMesh).tint);
-    // The last one is no layer's: tools have white frames.
+    // The last colour doesn't belong to a layer, as tools have white frames.
     expect(tints).toEqual([0x999999, 0x999586, 0xffff00, 0x808080, 0xffffff]);
   },
 );
@@ -243,7 +243,7 @@ describe('a rectangle', () => {
     rect.scale.set(5, 5);
     rect.transformUpdate();
     expect(rect).toMatchObject({ radius: 6, originWidth: 60, scale: { x: 1, y: 1 } });
-    // Outside of its sides it would be burnt where nobody sees a box.
+    // Beyond its sides, the rectangle would be engraved where no box is shown.
     rect.parseJSON({ radius: -5 });
     expect(rect.radius).toBe(0);
   });
@@ -321,7 +321,7 @@ describe('a path', () => {
     ['M0 0 L10 10', { isNoArea: true, isCompoundPath: false, isClosePath: false }, 1],
     ['M0 0 L10 0 L0 10 Z', { isNoArea: false, isCompoundPath: false, isClosePath: true }, 1],
     ['M0 0 L10 0 L10 10 Z M20 20 L30 20 L30 30 Z', { isCompoundPath: true, isClosePath: true }, 2],
-    // Its ends are as near to each other as those of a closed one, and yet far apart when it is enlarged.
+    // The ends are as near to each other as those of a closed path, but far apart when it is enlarged.
     ['M0 0 L.04 0 L.04 .03', { isCompoundPath: false, isClosePath: false }, 1],
     ['M0 0 L10 0 L10 10 Z L20 20', { isCompoundPath: true, isClosePath: false }, 2],
     ['M5 5', {}, 0],

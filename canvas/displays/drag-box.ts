@@ -1,7 +1,7 @@
 import type { FederatedPointerEvent } from 'pixi.js';
 import type { Point, Rect } from '../geometry/types';
 
-/** The box that a tool has drawn from the anchor to the point; Shift makes it a square as wide as it was drawn. */
+/** The box from the anchor to the point. With Shift it becomes a square with the same width. */
 export function dragBox(anchor: Point, point: Point, isSquare: boolean): Rect {
   const dx = point.x - anchor.x;
   const dy = isSquare ? Math.sign(point.y - anchor.y) * Math.abs(dx) : point.y - anchor.y;

@@ -3,7 +3,7 @@ import type { Point, Size } from '../geometry/types';
 import { dragBox, isShiftHeld } from './drag-box';
 import { KGraphic } from './k-graphic';
 
-/** A shape that a tool draws by dragging the box that holds it. */
+/** A shape that the user draws by dragging its box. */
 export abstract class DragShapeDisplay extends KGraphic {
   protected abstract setDrawnSize(size: Size): void;
 

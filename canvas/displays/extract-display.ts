@@ -8,27 +8,27 @@ import { calcObjsBounds } from './display-bounds';
 import { paintContent } from './paint-content';
 
 export interface ExtractOptions {
-  /** Pixels a unit of the display's parent. */
+  /** How many pixels a unit of the display's parent gets. */
   scale?: number;
-  /** Pixels on every side. */
+  /** In pixels, on every side. */
   padding?: number;
-  /** What is painted, in pixels; the display's box without it. */
+  /** The part to paint, in pixels. By default this is the display's box. */
   contentFrame?: Rect;
   withStroke?: boolean;
-  /** The longest side; what would be larger is painted smaller. */
+  /** The longest side in pixels. A larger picture is painted smaller. */
   maxSize?: number;
 }
 
 export interface ExtractedDisplay {
   canvas: HTMLCanvasElement;
-  /** Below 1 when the picture had to be painted smaller. */
+  /** Less than 1 if the picture had to be painted smaller. */
   imageDataScale: number;
 }
 
-/** In pixels: what a mirrored or turned display is larger by than it is, and would get an empty row for. */
+/** In pixels. Rounding errors make a mirrored or turned display larger by up to this, which must not add an empty row. */
 const NOISE = 1e-4;
 
-/** Paints one display, as it lies in its parent, visible or not. Its fonts and pictures have to be there. */
+/** Paints one display as it lies in its parent, even if it is hidden. Its fonts and pictures must already be loaded. */
 export function extractDisplayToCanvas(
   renderer: Renderer,
   display: Display,
@@ -55,7 +55,7 @@ export function extractDisplayToCanvas(
     });
     return { canvas, imageDataScale: fit };
   } finally {
-    // Back to where it was among its neighbours, whatever happened.
+    // Put back at its place among its neighbours, even after an error.
     display.visible = visible;
     if (parent) parent.addChildAt(display, index);
     else display.removeFromParent();

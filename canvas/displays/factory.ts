@@ -9,8 +9,8 @@ type DisplayMaker = (record?: DisplayPatch) => Display;
 const makers = new Map<string, DisplayMaker>();
 
 /**
- * Called by the module of each display class, so that displays can make others without knowing their classes. Gives
- * the maker whose place it takes.
+ * Each module of a display class calls this, so that displays can make others without importing their classes. Returns the
+ * maker that is replaced.
  */
 export function registerDisplay(type: string, make: DisplayMaker): DisplayMaker | undefined {
   const before = makers.get(type);
@@ -18,7 +18,7 @@ export function registerDisplay(type: string, make: DisplayMaker): DisplayMaker 
   return before;
 }
 
-/** A new display from its record; nothing for an unknown type or a record that cannot be shown. */
+/** Makes a display from its record. Undefined for an unknown type or a record that can't be shown. */
 export function createDisplayFn(type: string, record?: DisplayPatch): Display | undefined {
   try {
     return makers.get(type)?.(record);

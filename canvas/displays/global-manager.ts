@@ -1,6 +1,6 @@
-/** Settings of the whole page's canvases. */
+/** Settings for all canvases of the page. */
 export const globalManager = {
-  /** Solid shapes may show filled in the laser view. */
+  /** Allows closed shapes to be shown filled in the laser view. */
   enableFill: true,
   config: {} as Record<string, unknown>,
 };

@@ -12,19 +12,19 @@ import type { KGraphic } from './k-graphic';
 import { PaintedMesh } from './painted-mesh';
 import { PrintStroke } from './print-stroke';
 
-/** A shape as it was drawn last. A new one is another object, by which its parts know that they are out of date. */
+/** A shape as it was last drawn. Each new shape is a new object, which tells the parts that they are out of date. */
 export interface DrawnShape extends Outline, StrokedPath {}
 
 interface Part {
   mesh: PaintedMesh;
   shape?: DrawnShape;
-  /** The gradient that the mesh shows; painting it again takes long. */
+  /** The gradient that the mesh shows. It is kept, as painting it takes long. */
   gradient?: Paint;
 }
 
 /**
- * What one sees of a vector display: its fill, its stroke in the print view, and a hairline for the laser view and for
- * the display under the pointer. Each is made when it first shows, and only a new shape builds it again.
+ * The visible parts of a vector display: its fill, its stroke in the print view, and a hairline in the laser view or under
+ * the pointer. Each part is made when it is first shown, and rebuilt only for a new shape.
  */
 export class GraphicView {
   private fill?: Part;
@@ -41,7 +41,7 @@ export class GraphicView {
     this.liftAreas();
   }
 
-  /** What shows above the strokes of its neighbours, too. */
+  /** Moves the fill and the hairline into the owner's layer above its neighbours' strokes, if it has one. */
   private liftAreas(): void {
     const { layerOfAreas: layer } = this.owner;
     for (const mesh of [this.fill?.mesh, this.line?.mesh]) {
@@ -50,7 +50,7 @@ export class GraphicView {
     }
   }
 
-  /** What was drawn as well as it goes without the path kit is drawn again with it. */
+  /** Without the path kit, a shape is drawn only roughly. Draws it again when the kit is loaded. */
   private drawAgainWithKit(): void {
     this.stopWaiting ??= whenPathKitStarts(() => {
       this.stopWaiting = undefined;
@@ -58,7 +58,7 @@ export class GraphicView {
     });
   }
 
-  /** Empty without a visible stroke. */
+  /** Undefined without a visible stroke. */
   get strokeMesh(): PrintStroke | undefined {
     return this.stroke?.mesh.visible ? this.stroke.mesh : undefined;
   }
@@ -97,7 +97,8 @@ export class GraphicView {
     const { mesh } = this.stroke;
     mesh.visible = true;
     const paint = owner.displayStyle!.stroke!;
-    // One outside of a dense path is not cut off at the outline: the fill covers what lies within.
+    // An outside stroke lies below the fill. Around a dense path it isn't cut off at the outline, and the fill hides its
+    // inner half.
     const place = this.fill && paint.alignment !== 1 ? 1 : 0;
     if (owner.getChildIndex(mesh) !== place) owner.setChildIndex(mesh, place);
     const isNew = mesh.follow(shape, owner.getRelativeTransform(), paint);
@@ -107,7 +108,8 @@ export class GraphicView {
 
   private updateLine(shape: DrawnShape): void {
     const { owner } = this;
-    // A filled line has no area that could show. Around all fills the outline would cost a draw call for each.
+    // A line has no area, so even with a fill it needs the hairline. For filled shapes it is left out, as it would cost a
+    // draw call each.
     const isNeeded = owner.hasVisibleStroke() || !this.fill?.mesh.geometry.indices.length;
     if (!owner.isHighlight && !(owner.viewType === ViewType.LASER && isNeeded)) {
       if (this.line) this.line.mesh.visible = false;
@@ -122,7 +124,10 @@ export class GraphicView {
     mesh.setColor(owner.isHighlight ? hoverColor : this.laserColor('lineColor'));
   }
 
-  /** Only those of layers are there to tell them apart; colours of its own show as they are. */
+  /**
+   * Layer colours are darkened to be seen on white, as they only tell the layers apart. The display's own colours are shown
+   * as they are.
+   */
   private laserColor(name: 'fillColor' | 'lineColor'): number {
     const { config, layerColor } = this.owner;
     const color = this.owner.getRenderColor()[name];
@@ -149,7 +154,7 @@ export class GraphicView {
   }
 }
 
-/** Lines of one pixel, however far one zooms in. */
+/** Lines that are one pixel wide at any zoom. */
 export function linesAlong(contours: readonly Contour[]): Triangles {
   const vertices = new Float32Array(contours.reduce((sum, contour) => sum + contour.length, 0));
   const elements = new Uint32Array(vertices.length - 2 * contours.length);

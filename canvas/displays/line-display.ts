@@ -12,7 +12,7 @@ const HIT_HALF_WIDTH = 3;
 
 export type LineRecord = GraphicRecord & { type: typeof DisplayType.LINE; endPoint: Point };
 
-/** One segment, from the display's origin. */
+/** A straight line that starts at the display's origin. */
 export class LineDisplay extends KGraphic {
   override lockRatio = false;
   endPoint: Point = { x: 0, y: 0 };
@@ -37,7 +37,7 @@ export class LineDisplay extends KGraphic {
     this.addLineHitArea({ x: 0, y: 0 }, this.endPoint, HIT_HALF_WIDTH);
   }
 
-  /** With Shift the line runs along one axis. */
+  /** With Shift, the line is level or upright. */
   update(point: Point, event?: FederatedPointerEvent): void {
     const dx = point.x - this.x;
     const dy = point.y - this.y;
@@ -55,7 +55,10 @@ export class LineDisplay extends KGraphic {
     this.reDraw();
   }
 
-  /** Scaling across an upright or level line does nothing, and must not show once the line is bent. */
+  /**
+   * Scaling an upright or level line across has no visible effect, so it is undone. Otherwise it would show up once the line
+   * is bent.
+   */
   override transformCommit(): void {
     if (this.endPoint.x === 0) this.scale.x = 1;
     if (this.endPoint.y === 0) this.scale.y = 1;

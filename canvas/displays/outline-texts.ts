@@ -9,15 +9,15 @@ import { matrixIn } from './transforms';
 
 export interface OutlineTexts {
   pathStrings: string[];
-  /** The display that each text came from. */
+  /** The display from which each text was made. */
   pathOrigin: Display[];
-  /** Of each text: a component's parts have their own. */
+  /** The fill rule of each text. The parts of a component may have different ones. */
   fillRules: (FillRule | undefined)[];
   hasBitmap: boolean;
   hasVector: boolean;
 }
 
-/** The outlines of displays as path texts, in the coordinates of the container: one for each sign of a text. */
+/** The outlines of displays as path texts, in the container's coordinates. A text gives one for each sign. */
 export function collectDisplayPathStrings(displays: readonly Display[], container: Container): OutlineTexts {
   const texts: OutlineTexts = {
     pathStrings: [],

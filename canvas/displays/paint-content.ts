@@ -4,15 +4,15 @@ import { createCanvas } from './bitmap/plain-canvas';
 import { isContextLost, takeContext } from './graphics-context';
 import { readPixelsInto } from './read-pixels';
 
-/** Pixels that are painted at a time. All at once, a picture for a printer would need its own memory several times more. */
+/** How many pixels are painted at a time. A whole picture for a printer would need several times its own memory. */
 const STRIP = 2 ** 18;
 
-/** Without its context the graphics card paints nothing and says nothing: a job would be made of blank pictures. */
+/** Without its context the graphics card paints nothing and reports no error. A job would get blank pictures. */
 function assertContext(renderer: Renderer): void {
   if (isContextLost(renderer)) throw new Error('The graphics context was lost');
 }
 
-/** A picture of the content that begins at the point, all in pixels. */
+/** Paints the part of the content that begins at the point. All values are in pixels. */
 export function paintContent(
   renderer: Renderer,
   content: Container,

@@ -3,13 +3,16 @@ import type { Matrix } from '../geometry/types';
 import type { Triangles } from '../kit/tessellator';
 import type { GradientTexture } from '../paint/gradient-painter';
 
-/** Meshes up to this size share draw calls with their neighbours; larger ones are cheaper to draw than to copy. */
+/**
+ * Meshes with up to this many vertices share draw calls with their neighbours. Copying larger ones takes longer than a draw
+ * call.
+ */
 const MOST_SHARED_VERTICES = 10_000;
 
 const NO_POINTS = new Float32Array(0);
 const NO_INDICES = new Uint32Array(0);
 
-/** Triangles or lines in one paint. Its colour is a tint, so that a new one leaves the geometry alone. */
+/** Triangles or lines in one colour or gradient. The colour is a tint, so changing it doesn't touch the geometry. */
 export class PaintedMesh extends Mesh<MeshGeometry> {
   constructor(topology: Topology = 'triangle-list') {
     const geometry = new MeshGeometry({
@@ -25,13 +28,14 @@ export class PaintedMesh extends Mesh<MeshGeometry> {
     const { geometry } = this;
     const { indices } = geometry;
     const isOther = elements.some((element, at) => element !== indices[at]);
-    // The scene graph would draw the old triangles between the new points, as long as there are as many.
+    // If the number of triangles is the same, the scene graph wouldn't notice the change, and draw the old triangles with
+    // the new points.
     if (isOther && this.parentRenderGroup) this.parentRenderGroup.structureDidChange = true;
     geometry.batchMode = vertices.length <= 2 * MOST_SHARED_VERTICES ? 'batch' : 'no-batch';
     geometry.uvs = zeroCoordinates(vertices.length);
     geometry.positions = vertices;
     geometry.indices = elements;
-    // A draw call of no indices would draw those of all its neighbours.
+    // A draw call without indices would draw those of all its neighbours.
     this.renderable = elements.length > 0;
   }
 
@@ -58,7 +62,7 @@ export class PaintedMesh extends Mesh<MeshGeometry> {
 
 let zeros = new Float32Array(1024);
 
-/** Plain colours need texture coordinates, but no values in them: all meshes share the same zeros. */
+/** Plain colours need texture coordinates, but their values don't matter. So all meshes share the same zeros. */
 function zeroCoordinates(length: number): Float32Array {
   if (length > zeros.length) zeros = new Float32Array(2 * length);
   return zeros.subarray(0, length);

@@ -22,17 +22,17 @@ import { setTransformFromMatrix } from './transforms';
 const log = createTaggedLogger('[display]');
 
 export interface DPathOptions {
-  /** Shrinks a larger path into a square of this size; the display's transform enlarges it again. */
+  /** Shrinks a larger path into a square of this size. The display's scale makes up for it. */
   maxSize?: number;
-  /** Goes into the path and out of the display's transform, so that what one sees stays. */
+  /** Applied to the path and taken out of the display's transform, so that it looks the same. */
   matrix?: Matrix;
-  /** Decimals of the transformed path. */
+  /** The number of decimals in the transformed path. */
   fractionPrecision?: number;
 }
 
 interface PathOptions {
   fillRule?: FillRule;
-  /** Found out from the ends of the contours unless given. */
+  /** By default this is found out from the ends of the contours. */
   isClosePath?: boolean;
 }
 
@@ -41,18 +41,18 @@ export type PathRecord = GraphicRecord & {
   dPath: string;
   fillRule: FillRule;
   isCompoundPath: boolean;
-  /** Always empty: only polygons have any. */
+  /** Always empty. Only polygons have points. */
   points: [];
   /** The display's origin in the container, 0 without a parent. */
   graphicX: number;
   graphicY: number;
 };
 
-/** Whatever SVG path data can describe. */
+/** Any shape that SVG path data can describe. */
 export class PathDisplay extends KGraphic {
   fillRule: FillRule = FillRule.NONZERO;
   isCompoundPath = false;
-  /** True for a line, and for lines that run back over themselves. */
+  /** True for shapes without area: a line, or lines that run back over themselves. */
   isNoArea = false;
   private text = '';
   private parsed?: PathData;
@@ -102,7 +102,7 @@ export class PathDisplay extends KGraphic {
     this.isNoArea = isOutlineWithoutArea(contours);
   }
 
-  /** The display shows another path; what isn't given stays. */
+  /** Changes the display's path. Options that aren't given stay. */
   updatePath({
     dPath = this.dPath,
     fillRule,
@@ -197,7 +197,7 @@ export class PathDisplay extends KGraphic {
     this.parsePath(path.toString(), { isClosePath: true, fillRule });
   }
 
-  /** One list for each contour, whole. */
+  /** One complete list for each contour. */
   override getRealPoints(relativeContainer?: Container): Point[][] {
     return this.outlinePoints().map((contour) =>
       pointsInContainer(combinePoints(contour), this, relativeContainer),
@@ -209,7 +209,7 @@ export class PathDisplay extends KGraphic {
   }
 }
 
-/** A path whose curves are cut as its own settings say, not as finely as the screen needs. */
+/** A path whose curves are cut into lines by its own settings, not by what the screen needs. */
 export class CurvePathDisplay extends PathDisplay {
   curveSetting: CurveOptions;
 

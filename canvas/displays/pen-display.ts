@@ -24,7 +24,7 @@ export type PenRecord = DisplayJSON &
     fillColor?: number;
   };
 
-/** What of a record tells how the line looks; the rest is the pen's own. */
+/** The fields of a record that concern the line's look. The others belong to the pen. */
 const LINE_FIELDS = [
   'isFill',
   'enableFill',
@@ -39,7 +39,7 @@ const LINE_FIELDS = [
   '_setStyleMode',
 ] as const;
 
-/** The line itself, with a segment to the pointer while the pen draws. */
+/** The pen's line. While the pen draws, it also has a segment to the pointer. */
 class PenLine extends KGraphic {
   pointer?: Point;
 
@@ -66,14 +66,14 @@ class PenLine extends KGraphic {
     return false;
   }
 
-  /** Scaling the pen leaves its stroke as wide as it was. */
+  /** Keeps the stroke's width when the pen is scaled. */
   override getRelativeTransform(): Matrix {
     this.pen.updateLocalTransform();
     return this.pen.localTransform;
   }
 }
 
-/** A path that is laid down point by point and edited on the canvas. */
+/** A path that the user draws point by point and edits on the canvas. */
 export class PenDisplay extends ContainerDisplay implements PenPath {
   override type: string = DisplayType.PEN;
   points: Point[] = [];
@@ -124,14 +124,14 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
     this.isFill = this.lineGraphics.isFill;
     this.enableFill = this.lineGraphics.enableFill;
     if (record.points || record.controlPoints || record.isClosePath !== undefined) this.drawLine();
-    // A scale says the same more exactly.
+    // If the record has a scale, that is more exact than its size.
     if (record.scale) return;
     if (typeof record.width === 'number') this.width = record.width;
     if (typeof record.height === 'number') this.height = record.height;
     this.lineGraphics.reDraw();
   }
 
-  /** Shows the path, with a segment to the pointer when one is given. */
+  /** Draws the path, with a segment to the pointer if one is given. */
   drawLine(pointer?: Point): void {
     this.lineGraphics.pointer = pointer;
     this.lineGraphics.isClosePath = this.isClosePath;
@@ -145,12 +145,12 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
     const isSegment = points.length === 2 && Object.keys(this.controlPoints).length === 0;
     if (isSegment) lineGraphics.addLineHitArea(first!, second!);
     else lineGraphics.addHitArea();
-    // Filled ones are hit on their shape; the markers of an edited one may lie outside of every area.
+    // A filled path is hit on its shape. While it is edited, it has no hit area, as its markers may lie outside of it.
     const hasArea = !this.editing && (isSegment || !lineGraphics.enableFill);
     this.hitArea = hasArea ? lineGraphics.hitArea : null;
   }
 
-  // Laying down the path.
+  // Drawing the path.
 
   start(point: Point): void {
     if (this.editing) return;
@@ -171,7 +171,7 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
     this.markers.drawPoints();
   }
 
-  /** Lifting the pointer doesn't end a pen. */
+  /** Lifting the pointer doesn't end the drawing. */
   end(): void {}
 
   override done(): void {
@@ -187,9 +187,9 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
     this.setupHitArea();
   }
 
-  /** Takes another path, as the history brings it back; `finish` also ends its editing. */
+  /** Takes over another path, as for undo. `finish` also ends the edit. */
   updateData({ points, isClosePath, controlPoints }: PenPath, finish = false): void {
-    // Dragging a marker changes them.
+    // Copied, as dragging a marker changes them.
     this.points = copyData(points);
     this.isClosePath = isClosePath;
     this.controlPoints = copyData(controlPoints);

@@ -12,12 +12,12 @@ const PenChildOrder = { Line: 0, ControlPointLine: 1, ControlPoint: 2, Point: 3 
 
 const NONE = -1;
 
-/** The markers of a pen's anchors, and the handles of the one that is edited; dragging them bends the path. */
+/** The markers of a pen's anchors, and the handles of the anchor that is being edited. Dragging them changes the path. */
 export class PenMarkers {
   isEditing = false;
-  /** One for each anchor. */
+  /** One marker for each anchor. */
   private anchors: Graphics[] = [];
-  /** The line through the handles, then a marker for each. */
+  /** The line through the handles, then a marker for each handle. */
   private handles: Graphics[] = [];
   private editedAnchor = NONE;
   private draggedAnchor = NONE;
@@ -34,7 +34,7 @@ export class PenMarkers {
     for (const [index, marker] of this.anchors.entries()) this.listenToAnchor(marker, index);
   }
 
-  /** Also ends the editing. */
+  /** Removes the markers and ends the edit. */
   clear(): void {
     this.isEditing = false;
     this.anchors = removeAll(this.anchors);
@@ -75,7 +75,7 @@ export class PenMarkers {
   private addGraphics(order: number): Graphics {
     const graphics = new Graphics();
     graphics.zIndex = order;
-    // The pen's box, and so its record, is that of its path.
+    // Markers must not change the pen's box, which is saved in its record.
     graphics.measurable = false;
     return this.pen.addChild(graphics);
   }
@@ -118,7 +118,7 @@ export class PenMarkers {
     this.drawControlPoints();
   }
 
-  /** A corner becomes smooth, a smooth anchor a corner. */
+  /** Makes a corner smooth, and a smooth anchor a corner. */
   private toggleHandles(index: number): void {
     const { points, controlPoints } = this.pen;
     this.draggedAnchor = NONE;
@@ -150,7 +150,7 @@ export class PenMarkers {
       .on('pointerupoutside', release);
   }
 
-  /** The other handle goes the opposite way. */
+  /** Moves a handle. The opposite one mirrors it. */
   private moveHandle(index: number, { x, y }: Point): void {
     const anchor = this.pen.points[this.editedAnchor]!;
     const pair = this.pen.controlPoints[this.editedAnchor]!;

@@ -13,19 +13,19 @@ import type { SvgShape } from './svg-shape';
 
 type PointShapeRecord = GraphicRecord & {
   count: number;
-  /** The box that the shape was drawn in. */
+  /** The size of the box in which the shape was drawn. */
   oWidth: number;
   oHeight: number;
 };
 export type RegularPolygonRecord = PointShapeRecord & { type: typeof DisplayType.REGULAR_POLYGON };
 export type StarRecord = PointShapeRecord & { type: typeof DisplayType.STAR; starInnerScale: number };
 
-/** A shape whose corners follow from the box that it was drawn in; later sizes are its scale. */
+/** A shape whose corners are computed from the box in which it was drawn. Resizing changes its scale only. */
 abstract class PointShapeDisplay extends DragShapeDisplay {
   count = 3;
   oWidth = 0;
   oHeight = 0;
-  /** What the record holds beside the common fields. */
+  /** The fields of the record in addition to the common ones. */
   protected abstract readonly parameters: readonly (keyof this & string)[];
 
   abstract getPoints(): Point[];
@@ -78,7 +78,7 @@ export class RegularPolygonDisplay extends PointShapeDisplay {
 
 export class StarDisplay extends PointShapeDisplay {
   override count = 5;
-  /** How far the inner corners lie from the centre, as a part of the tips' distance. */
+  /** The distance of the inner corners from the centre, as a fraction of the tips' distance. */
   starInnerScale = 0.382;
   protected override readonly parameters = ['count', 'starInnerScale', 'oWidth', 'oHeight'] as const;
 

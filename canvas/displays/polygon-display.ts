@@ -29,7 +29,7 @@ export class PolygonDisplay extends KGraphic {
     return path;
   }
 
-  /** Hit on its shape alone. */
+  /** No hit area: the shape itself is hit. */
   protected override setUpHitArea(): void {}
 
   update(): never {

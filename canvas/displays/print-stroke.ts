@@ -6,19 +6,19 @@ import { type StrokedPath, strokeTriangles } from '../path/stroke-triangles';
 import type { StrokePaint } from '../vocab/display-style';
 import { PaintedMesh } from './painted-mesh';
 
-/** What of a paint gives the stroke its shape. */
+/** The fields of a paint that affect the stroke's shape. */
 const SHAPE_FIELDS = ['width', 'cap', 'join', 'miterLimit', 'alignment'] as const;
 
 /**
- * The stroke of a display in the print view. It is drawn in millimetres, along the path as the display's scale and
- * skew make it, and then set back by both: so it keeps its width.
+ * The stroke of a display in the print view. To keep its width, it is drawn in millimetres along the scaled and skewed path,
+ * and the mesh's own transform undoes the display's scale and skew.
  */
 export class PrintStroke extends PaintedMesh {
-  /** Drawn without the path kit. */
+  /** True if the stroke was drawn roughly, as the path kit isn't loaded. */
   isMakeshift = false;
   private drawn?: { stroked: StrokedPath; frame: Matrix; paint: StrokePaint };
 
-  /** Draws the stroke anew when its shape is another one; answers whether it was. */
+  /** Redraws the stroke if its shape has changed. Returns whether it had. */
   follow(stroked: StrokedPath, local: Matrix, paint: StrokePaint): boolean {
     const frame = scaleAndSkew(local);
     const { drawn } = this;

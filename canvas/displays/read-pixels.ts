@@ -1,11 +1,11 @@
 import { type GlRenderTarget, type RenderTexture, unpremultiplyAlpha, type WebGLRenderer } from 'pixi.js';
 
-/** Transparent and coloured, as nothing is that was painted. */
+/** A transparent pixel with a colour, which painting never produces. */
 const UNREAD = [255, 0, 255, 0];
 
 /**
- * Reads what was painted into a buffer that the caller uses again. The scene graph's own way makes a new one at each
- * call: a large picture would take its memory twice until the garbage collector comes.
+ * Reads painted pixels into a buffer that the caller reuses. The scene graph's own function makes a new buffer for each
+ * call, so a large picture would take its memory twice until the garbage collector runs.
  */
 export function readPixelsInto(
   pixels: Uint8ClampedArray,
@@ -20,7 +20,7 @@ export function readPixelsInto(
   const bytes = new Uint8Array(pixels.buffer);
   bytes.set(UNREAD);
   gl.readPixels(0, 0, target.width, target.height, gl.RGBA, gl.UNSIGNED_BYTE, bytes);
-  // A context that has just been lost passes for alive until the page has a pause, and leaves the buffer as it is.
+  // The browser reports a lost context only after the current script. Until then, reading leaves the buffer unchanged.
   if (UNREAD.every((value, at) => bytes[at] === value)) throw new Error('The graphics context was lost');
   unpremultiplyAlpha(pixels);
 }

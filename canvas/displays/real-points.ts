@@ -9,7 +9,7 @@ import { matrixIn } from './transforms';
 
 const log = createTaggedLogger('[display]');
 
-/** The points of a flat list; those that are no numbers are left out. */
+/** The points of a flat list, without those that aren't numbers. */
 export function combinePoints(coordinates: ArrayLike<number>): Point[] {
   const points: Point[] = [];
   for (let at = 0; at < coordinates.length; at += 2) {
@@ -25,7 +25,7 @@ export function combinePoints(coordinates: ArrayLike<number>): Point[] {
 export const pathPointLists = (path: PathData): Point[][] =>
   [...path.iterateContoursAsPathData()].map((contour) => combinePoints(contour.getPoints()));
 
-/** The points of the display in the container's coordinates, or in its own without a container. */
+/** Converts the display's points to the container's coordinates, if one is given. */
 export function pointsInContainer(points: Point[], display: Container, container?: Container): Point[] {
   if (!container) return points;
   const matrix = matrixIn(display, container);
@@ -33,8 +33,8 @@ export function pointsInContainer(points: Point[], display: Container, container
 }
 
 /**
- * The outline as one list of points. Unless the display's export asks for all, a point that repeats the one before is left out,
- * and the end of a closed outline; a line that comes back to one of its points goes through it again.
+ * The outline as one list of points. By default this leaves out a point that repeats the one before, and the end of a closed
+ * outline. A line that comes back to an earlier point keeps it.
  */
 export function displayRealPoints(
   display: Display & { getOriginalPoints(): number[] },

@@ -12,14 +12,17 @@ import type { SvgShape } from './svg-shape';
 export type RectRecord = GraphicRecord & {
   type: typeof DisplayType.RECT;
   radius: number;
-  /** The largest radius that the size allows. */
+  /** The largest radius that fits the size. */
   maxRadius: number;
 };
 
-/** A rectangle, perhaps with round corners. Resizing changes its size, never its scale: the corners stay round. */
+/**
+ * A rectangle, perhaps with round corners. Resizing changes its width and height instead of its scale, so that the corners
+ * stay round.
+ */
 export class RectDisplay extends SizedShapeDisplay {
   radius = 0;
-  /** False while the radius of an SVG element still has to follow the scale that the element was shown with. */
+  /** False until the radius of an imported SVG element has been adapted to the element's scale. */
   isFitRadius = true;
 
   constructor(record?: DisplayPatch) {
@@ -47,14 +50,14 @@ export class RectDisplay extends SizedShapeDisplay {
     this.isFitRadius = true;
     this.originWidth *= Math.abs(x);
     this.originHeight *= Math.abs(y);
-    // A mirrored one keeps its place.
+    // The sign is kept, so that a mirrored rectangle stays in place.
     this.scale.set(Math.sign(x), Math.sign(y));
     this.draw();
     this.scaleLine?.updateEndPoints(this.rotation);
   }
 
   override toJSON(relativeContainer: Container): RectRecord {
-    // Of the sides as the record says them: one made from it has the same.
+    // Computed from the rounded sides that are saved, so that a loaded rectangle has the same value.
     const maxRadius = settled(Math.min(settled(this.originWidth), settled(this.originHeight)) / 2);
     return Object.assign(super.toJSON(relativeContainer), {
       type: DisplayType.RECT,

@@ -5,10 +5,10 @@ import type { Matrix, Point, Rect } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DragShapeDisplay } from './drag-shape-display';
 
-/** A shape that fills its own size, and remembers which way it was drawn. */
+/** A shape that fills its own width and height, and remembers the direction in which it was drawn. */
 export abstract class SizedShapeDisplay extends DragShapeDisplay {
   isCCW = false;
-  /** Mirrors the path while it is dragged to the left or up. */
+  /** Mirrors the path while the user drags to the left or upwards. */
   private dragMirror?: Matrix;
 
   protected override measure(): Rect {

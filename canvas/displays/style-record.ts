@@ -4,7 +4,7 @@ import { clonePickDisplayStyle } from '../paint/display-style';
 import { DisplayType } from '../vocab/display-types';
 import type { Display } from './display';
 
-/** What a display hands on to whatever takes its place. */
+/** The fields that a display passes on to its replacement. */
 export const HANDED_ON_KEYS = [
   'isFill',
   'lockRatio',
@@ -29,18 +29,18 @@ const OWN_KEYS: Record<string, readonly string[]> = {
   [DisplayType.PATH]: ['fillRule'],
 };
 
-/** Some are getters, so that they are read by name. */
+/** Read by name, as some of them are getters. */
 function presentFields(display: Display, keys: readonly string[]): PlainRecord {
   const fields = display as unknown as PlainRecord;
   return Object.fromEntries(keys.filter((key) => fields[key] !== undefined).map((key) => [key, fields[key]]));
 }
 
-/** For a display that takes the place of this one. */
+/** The style for a display that replaces this one. */
 export function getDisplayStyleRecord(display: Display): PlainRecord {
   return { ...presentFields(display, STYLE_ATTR_KEYS), ...copyData(display.displayStyle) };
 }
 
-/** For the plain displays into which a group or a component falls apart. */
+/** The style for the displays into which a group or a component is taken apart. */
 export function getReleaseStyleRecord(display: Display): PlainRecord {
   const keys = [...STYLE_ATTR_KEYS, ...(OWN_KEYS[display.type] ?? [])];
   return { ...presentFields(display, keys), ...clonePickDisplayStyle(display.displayStyle ?? {}) };

@@ -13,20 +13,26 @@ function localMatrix(display: Container): Matrix {
   return display.localTransform;
 }
 
-/** From the display's coordinates to the stage's, as the transforms stand now; what was rendered last may be older. */
+/**
+ * The matrix from the display's coordinates to the stage's, from the present transforms. The scene graph's own matrix may be
+ * as old as the last frame.
+ */
 export function worldMatrix(display: Container | null): Matrix {
   let matrix: Matrix = IDENTITY;
   for (let at = display; at; at = at.parent) matrix = multiplyMatrices(localMatrix(at), matrix);
   return matrix;
 }
 
-/** From the display's coordinates to those of another one; nothing for the display itself. */
+/** The matrix from the display's coordinates to those of another one. Undefined for the display itself. */
 export function displayMatrixRelativeTo(display: Container, other?: Container): Matrix | undefined {
   if (!other) return worldMatrix(display);
   return other === display ? undefined : matrixIn(display, other);
 }
 
-/** The same, the identity for the display itself. Inside of the container nothing is inverted, and so nothing lost. */
+/**
+ * The matrix from the display's coordinates to the container's. If the display lies inside of the container, no matrix is
+ * inverted, so there are no rounding errors.
+ */
 export function matrixIn(display: Container, container: Container): Matrix {
   let matrix: Matrix = IDENTITY;
   for (let at: Container | null = display; at; at = at.parent) {
@@ -41,7 +47,7 @@ export function setTransformFromMatrix(display: Container, matrix: Matrix): void
   decomposeMatrixToTransform(display, matrix);
 }
 
-/** The answer sets the display's transform back to the last bit. */
+/** Returns a function that restores the display's transform exactly. */
 export function rememberTransform(display: Container): () => void {
   const { position, pivot, rotation, scale, skew } = display;
   const points = [position, pivot, scale, skew].map((point) => ({ point, x: point.x, y: point.y }));
@@ -58,7 +64,10 @@ export function applyWorldMatrix(display: Container, matrix: Matrix): void {
   setTransformFromMatrix(display, multiplyMatrices(invertMatrix(parent), world));
 }
 
-/** What has no size, such as a component of a blank, has no place either: it would take all others away with it. */
+/**
+ * Displays without a size, such as a component with a blank text, give a matrix that isn't finite. It would make all
+ * displays vanish.
+ */
 export function applyWorldMatrixToAll(displays: Container[], matrix: Matrix): void {
   const { a, b, c, d, tx, ty } = matrix;
   if (![a, b, c, d, tx, ty].every(Number.isFinite)) return;

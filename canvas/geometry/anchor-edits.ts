@@ -16,14 +16,14 @@ import { AnchorType, anchorMirrorType } from './path-contours';
 import { pointDistance } from './points';
 import type { Point } from './types';
 
-// Each edit answers new lists and leaves the old ones as they are; contours that it doesn't touch are shared.
+// Each function returns new lists and leaves the old ones unchanged. Contours that it doesn't touch are shared.
 
 const { IN, OUT } = HandleSlot;
 
-/** Millimetres on each axis: ends of a contour that come this near to each other become one. */
+/** In millimetres on each axis. Ends of a contour that are this near to each other are joined. */
 const SAME_END = 3;
 
-/** Two anchors with handles can still enclose an area, one can't: a short line doesn't close. */
+/** The fewest anchors of a closed contour. Two anchors with handles can enclose an area, one can't. */
 const FEWEST_CLOSED = 2;
 
 function replaceList(lists: AnchorLists, at: number, ...by: AnchorList[]): AnchorLists {
@@ -45,7 +45,9 @@ function withHandle(anchor: AnchorData, slot: HandleSlot, handle: Point | undefi
   return { ...anchor, controlPoints };
 }
 
-/** An anchor on the segment that arrives at the later anchor, where it comes nearest to the point. The curve stays. */
+/**
+ * Adds an anchor on the segment that ends at the later anchor, at the place nearest to the point. The curve's shape stays.
+ */
 export function splitSegment(lists: AnchorLists, laterId: string, point: Point, id: string): AnchorLists {
   const place = findAnchor(lists, laterId);
   const earlier = place && anchorBefore(place.list, place.index);
@@ -82,14 +84,14 @@ export function splitSegment(lists: AnchorLists, laterId: string, point: Point, 
   );
 }
 
-/** A contour of one anchor changes both of its handles at once. */
+/** If the contour has only one anchor, both of its handles change, so the two changes are merged. */
 function mergeSame(changed: AnchorData[], earlier: AnchorData, later: AnchorData): AnchorData[] {
   const [leaving, arriving] = changed;
   if (earlier !== later || !leaving || !arriving) return changed;
   return [withHandle(leaving, IN, arriving.controlPoints?.[IN])];
 }
 
-/** The other handle keeps its place. */
+/** Removes one handle and keeps the other. */
 export function removeHandle(anchor: AnchorData, slot: HandleSlot): AnchorData {
   const other = anchor.controlPoints?.[1 - slot];
   if (!other) return withoutHandles(anchor);
@@ -100,7 +102,7 @@ function withoutHandles({ id, position }: AnchorData): AnchorData {
   return { id, position, cpType: AnchorType.STRAIGHT };
 }
 
-/** What lies on both sides of a removed anchor is joined. */
+/** Removes anchors and joins their neighbours. */
 export function removeAnchors(lists: AnchorLists, ids: Iterable<string>): AnchorLists {
   const removed = new Set(ids);
   const kept: AnchorList[] = [];
@@ -113,8 +115,8 @@ export function removeAnchors(lists: AnchorLists, ids: Iterable<string>): Anchor
 }
 
 /**
- * Takes out the segment that arrives at the anchor. At an open end it takes the end with it; in the middle it leaves two
- * contours, and a closed one opens there.
+ * Removes the segment that ends at the anchor. At an open end, the end's anchor goes, too. In the middle, the contour
+ * becomes two. A closed contour is opened.
  */
 export function cutSegment(lists: AnchorLists, laterId: string): AnchorLists {
   const place = findAnchor(lists, laterId);
@@ -134,7 +136,7 @@ export function cutSegment(lists: AnchorLists, laterId: string): AnchorLists {
   return [...replaceList(lists, listIndex), ...parts.map((part) => ({ anchors: part, isClosed: false }))];
 }
 
-/** Goes on from the end of a contour, or begins a new one. */
+/** Adds an anchor to the end of a contour, or begins a new contour. */
 export function extendContour(
   lists: AnchorLists,
   from: AnchorPlace | undefined,
@@ -151,7 +153,10 @@ export function closeContour(lists: AnchorLists, listIndex: number): AnchorLists
   return replaceList(lists, listIndex, { ...lists[listIndex]!, isClosed: true });
 }
 
-/** Types that only let go of something keep the handles where they are; any other one gets new handles. */
+/**
+ * For each type, the types that are less strict about handles. A change to one of these keeps the handles; any other change
+ * computes new ones.
+ */
 const LOOSER: Partial<Record<AnchorType, readonly AnchorType[]>> = {
   MIRROR_ANGLE_AND_LENGTH: [AnchorType.NO_MIRRORING, AnchorType.MIRROR_ANGLE],
   MIRROR_ANGLE: [AnchorType.NO_MIRRORING],
@@ -179,8 +184,8 @@ function retyped({ list, index }: AnchorPlace, cpType: AnchorType): AnchorData {
 }
 
 /**
- * What happens to anchors that were dropped: the other end of their contour, an end of another open one, and neighbours that
- * lie below them become one with them. The reach is in millimetres.
+ * Joins anchors after a drag with others at the same place: with the other end of their contour, the end of another open
+ * contour, or their neighbours. The reach is in millimetres.
  */
 export function mergeOverlapping(
   lists: AnchorLists,
@@ -209,7 +214,7 @@ interface Fusion {
   removed: string;
 }
 
-/** The kept anchor takes over the handle on the side where the removed one led on, so that the curve there stays. */
+/** The kept anchor takes over the removed one's handle on that side, so that the curve there stays the same. */
 function takeOver(kept: AnchorData, gone: AnchorData, slot: HandleSlot): AnchorData {
   const handle = gone.controlPoints?.[slot];
   if (!handle && !kept.controlPoints?.[slot]) return kept;
@@ -249,7 +254,7 @@ function joinOtherContour(lists: AnchorLists, place: AnchorPlace, reach: number)
       ({ position }) => pointDistance(position, kept.position) < reach,
     );
     if (!gone) continue;
-    // The dropped anchor ends the first part, and the one below it begins the second.
+    // The first part ends with the dropped anchor, the second begins with the one below it.
     const first =
       place.index === place.list.anchors.length - 1 ? place.list.anchors : reversed(place.list.anchors);
     const second = gone === other.anchors[0] ? other.anchors : reversed(other.anchors);
@@ -262,7 +267,7 @@ function joinOtherContour(lists: AnchorLists, place: AnchorPlace, reach: number)
   return undefined;
 }
 
-/** The same contour, drawn from its other end. */
+/** The same contour in the opposite direction. */
 function reversed(anchors: readonly AnchorData[]): AnchorData[] {
   return anchors
     .map((anchor) => {

@@ -69,7 +69,7 @@ test('what is dropped on the other end of its contour closes it, on another cont
   const { lists, merged } = mergeOverlapping(open, ['e'], 1);
   expect(names(lists)).toEqual(['bcde.']);
   expect(merged).toEqual(['a']);
-  // The dropped anchor goes on as the removed one did.
+  // The dropped anchor takes over the removed one's handle.
   expect(lists[0]!.anchors.at(-1)!.controlPoints?.[1]).toEqual({ x: 0, y: 10 });
 
   const two = read('M0,0L10,0L20,0M50,0L40,9L20,0.5');

@@ -3,15 +3,15 @@ import { AnchorType, type ContourNode } from './path-contours';
 import { mirrorPoint, pointDistance, pointsNear } from './points';
 import type { Matrix, Point } from './types';
 
-/** The handle towards the anchor before, and the one towards the next. */
+/** IN is the handle towards the anchor before, OUT the one towards the next. */
 export const HandleSlot = { IN: 0, OUT: 1 } as const;
 export type HandleSlot = (typeof HandleSlot)[keyof typeof HandleSlot];
 
 export type Handles = readonly [Point | undefined, Point | undefined];
 
 /**
- * An anchor of a path while it is edited, in the coordinates of the world. It is never changed, only replaced: whoever kept
- * the old one has the old state. Two handles between two anchors make a cubic curve, one a quadratic one, none a line.
+ * An anchor of a path that is being edited, in world coordinates. It is never changed, only replaced, so an old object still
+ * has the old state. A segment with two handles is a cubic curve, with one a quadratic curve, and without any a line.
  */
 export interface AnchorData {
   readonly id: string;
@@ -20,7 +20,7 @@ export interface AnchorData {
   readonly cpType: AnchorType;
 }
 
-/** The anchors of one contour in the order of drawing. The closing segment runs from the last one to the first. */
+/** The anchors of one contour in drawing order. If it is closed, the last segment leads back to the first anchor. */
 export interface AnchorList {
   readonly anchors: readonly AnchorData[];
   readonly isClosed: boolean;
@@ -28,7 +28,7 @@ export interface AnchorList {
 
 export type AnchorLists = readonly AnchorList[];
 
-/** Separates the id of an anchor from that of its handle; ids don't contain it. */
+/** Separates the two parts of an id that is made from an anchor's id and its handle's. */
 const LINE_CONNECTION_TAG = '_';
 
 const handleId = (anchorId: string, slot: HandleSlot) =>
@@ -38,7 +38,7 @@ export const handleTag = (anchorId: string, slot: HandleSlot) =>
 
 type LooseNode = Omit<ContourNode, 'controlPoints'> & { id?: string; controlPoints?: Handles };
 
-/** Contours as paths are read, where a closed one ends with a copy of its first node. */
+/** Converts contours as they are read from paths, where a closed one ends with a copy of its first node. */
 export function toAnchorLists(
   contours: Iterable<readonly LooseNode[]>,
   newId: () => string,
@@ -62,7 +62,7 @@ export function toAnchorLists(
   return lists;
 }
 
-/** The way back: a closed contour repeats its first anchor. */
+/** Converts back: a closed contour gets a copy of its first anchor at the end. */
 export function toContour({ anchors, isClosed }: AnchorList): readonly AnchorData[] {
   return isClosed && anchors.length > 0 ? [...anchors, anchors[0]!] : anchors;
 }
@@ -71,7 +71,7 @@ function mapHandles([before, after]: Handles, change: (handle: Point) => Point):
   return [before && change(before), after && change(after)];
 }
 
-/** Where an anchor stands. */
+/** The place of an anchor in the lists. */
 export interface AnchorPlace {
   list: AnchorList;
   listIndex: number;
@@ -94,12 +94,12 @@ export function anchorAfter({ anchors, isClosed }: AnchorList, index: number): A
   return anchors[index + 1] ?? (isClosed ? anchors[0] : undefined);
 }
 
-/** An end of an open contour: a pen can go on from there. */
+/** Whether the anchor is the end of an open contour, where a pen can continue. */
 export function isOpenEnd({ list, index }: AnchorPlace): boolean {
   return !list.isClosed && (index === 0 || index === list.anchors.length - 1);
 }
 
-/** The handles go with their anchor. */
+/** Moves an anchor together with its handles. */
 export function moveAnchor(anchor: AnchorData, to: Point): AnchorData {
   const { position, controlPoints } = anchor;
   const dx = to.x - position.x;
@@ -112,7 +112,7 @@ export function moveAnchor(anchor: AnchorData, to: Point): AnchorData {
   };
 }
 
-/** The opposite handle follows as the anchor's type asks. */
+/** Moves a handle. The opposite one follows according to the anchor's type. */
 export function moveHandle(anchor: AnchorData, slot: HandleSlot, to: Point): AnchorData {
   const { controlPoints, cpType, position } = anchor;
   const moved = { x: to.x, y: to.y };
@@ -129,13 +129,13 @@ function oppositeHandle(type: AnchorType, moved: Point, old: Point, anchor: Poin
   return { x: anchor.x - length * (moved.x - anchor.x), y: anchor.y - length * (moved.y - anchor.y) };
 }
 
-/** A handle that lies on its anchor bends the curve, but can't be seen or taken. */
+/** The handle, unless it lies on its anchor, where it can be neither seen nor dragged. */
 export function visibleHandle({ controlPoints, position }: AnchorData, slot: HandleSlot): Point | undefined {
   const handle = controlPoints?.[slot];
   return handle && !pointsNear(handle, position) ? handle : undefined;
 }
 
-/** An anchor with its neighbours, as hosts see it. */
+/** An anchor with its neighbours, for hosts. */
 export interface NodeLog {
   data: AnchorData & { cpIds: string[] };
   prevNodeTag?: string;

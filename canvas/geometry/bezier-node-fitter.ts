@@ -6,14 +6,14 @@ const NEAR_ENOUGH = 0.0001;
 const SMALLEST_STEP = 1e-12;
 const STRAIGHT = 1e-10;
 
-/** Arithmetic of anchor editing. A curve is the list of its control points, both ends included. */
+/** Geometry for anchor editing. A curve is the list of its control points, including both ends. */
 export const BezierNodeFitter = {
-  /** The levels of the split at the curve's point nearest to the given one. */
+  /** The levels of de Casteljau's algorithm at the curve's point that is nearest to the given one. */
   calControlPOfNodeAdd(curve: Point[], point: Point): Point[][] {
     return BezierNodeFitter.calculateControlPoints(BezierNodeFitter.computeT(curve, point), curve);
   },
 
-  /** The parameter at which the curve comes nearest to the point. */
+  /** The parameter of the curve's point that is nearest to the given one. */
   computeT(curve: Point[], point: Point, from = 0, to = 1): number {
     let start = from;
     let step = (to - from) / SAMPLES;
@@ -31,7 +31,7 @@ export const BezierNodeFitter = {
     }
   },
 
-  /** The de Casteljau levels; the single point of the last one lies on the curve. */
+  /** The levels of de Casteljau's algorithm. The last one has a single point, which lies on the curve. */
   calculateControlPoints(t: number, curve: Point[]): Point[][] {
     const levels: Point[][] = [];
     for (let level = curve; level.length > 1; ) {

@@ -36,12 +36,12 @@ export interface BoolResult {
 }
 
 /**
- * "difference" takes every later path from the first, "reverse_difference" every earlier one from the last.
- * What cannot be read is skipped; throws when the kit cannot compute a step, so that no half result passes for one.
+ * "difference" subtracts all later paths from the first one, "reverse_difference" all earlier ones from the last. Paths that
+ * can't be read are skipped. Throws if a step fails, so that a partial result isn't taken for the whole.
  */
 export const boolOp = (operation: BoolOperation): BoolResult => runNow(boolSteps(operation));
 
-/** It may be interrupted wherever it yields. */
+/** Can be interrupted at each `yield`. */
 function* boolSteps({ op, pathInfos, matrix }: BoolOperation): Steps<BoolResult> {
   const kept: KitPath[] = [];
   try {
@@ -72,12 +72,12 @@ function readPathInfo([source, transform, fillRule]: PathInfo): KitPath | null {
   return path;
 }
 
-/** A copy of the combined path, for the caller to free; the given ones are used up on the way, but stay the caller's. */
+/** Returns a new path, which the caller has to free. The given ones are changed and still belong to the caller. */
 export function combineKitPaths(paths: KitPath[], op: BoolOp = BoolOp.UNION): KitPath {
   return runNow(combine(paths, op))?.copy() ?? pathKit().NewPath();
 }
 
-/** Combines into one of the given paths and returns it. */
+/** Combines the paths into one of them and returns it. */
 function* combine(paths: KitPath[], op: BoolOp): Steps<KitPath | undefined> {
   const { PathOp } = pathKit();
   switch (op) {
@@ -97,7 +97,10 @@ function* combine(paths: KitPath[], op: BoolOp): Steps<KitPath | undefined> {
   }
 }
 
-/** One path growing with every step would make each further step slower: ten times for 300 shapes. */
+/**
+ * Combines neighbours first, then their results. Adding one path after the other would make each step slower: 300 shapes
+ * would take ten times as long.
+ */
 function* combineInPairs(paths: KitPath[], operation: KitEnum): Steps<KitPath | undefined> {
   for (let gap = 1; gap < paths.length; gap *= 2) {
     for (let at = 0; at + gap < paths.length; at += 2 * gap) {
@@ -108,25 +111,25 @@ function* combineInPairs(paths: KitPath[], operation: KitEnum): Steps<KitPath | 
   return paths[0];
 }
 
-/** A boolean operation under way. */
+/** A boolean operation that is running. */
 export interface BoolTask {
   runTask(): Promise<BoolResult>;
-  /** A cancelled task fails, so that its result replaces nothing newer. */
+  /** A cancelled task fails, so that its result can't replace a newer one. */
   cancelTask(): void;
 }
 
-/** `boolOp` in asynchronous form, wherever it computes. */
+/** `boolOp` in asynchronous form, on whatever thread. */
 export interface BoolService {
   bool(operation: BoolOperation): BoolTask;
 }
 
-/** Computes on the thread that asks, which may do other things in between. */
+/** Computes on the caller's thread, with pauses for other work. */
 export class BoolComputeService implements BoolService {
   bool(operation: BoolOperation): BoolTask {
     let isCancelled = false;
     return {
       async runTask() {
-        // Lets a caller that changes its mind at once cancel before the work starts.
+        // Waits a moment, so that a caller can still cancel before the work starts.
         await Promise.resolve();
         const work = boolSteps(operation);
         const pause = createPauses();

@@ -4,7 +4,7 @@ import type { Matrix, Point, Size } from './types';
 
 /** Lengths in millimetres. */
 export interface BoxParams {
-  /** "inner dimensions" measures the room inside, anything else the whole box. */
+  /** With "inner dimensions" the sizes are those of the room inside, else those of the whole box. */
   sizeBy?: string;
   width: number;
   depth: number;
@@ -44,7 +44,7 @@ export function computeBoxSizes({ sizeBy, width, depth, height, materialThicknes
   };
 }
 
-/** What all edges and slots of one box share. */
+/** What all edges and slots of a box have in common. */
 export interface Material {
   thickness: number;
   tabWidth: number;
@@ -62,13 +62,13 @@ export function boxMaterial({
 }
 
 export interface EdgeKind {
-  /** Notches for the fingers of the edge that it meets, in place of fingers. */
+  /** The edge has notches instead of fingers, for the fingers of the edge that it meets. */
   isOut?: boolean;
   /** Leaves out the edge's first and last point. */
   isTrimmed?: boolean;
 }
 
-/** Fingers are wider by the kerf and notches narrower, so that every joint is tight once it is cut. */
+/** Fingers are made wider by the kerf and notches narrower, so that the joints are tight after cutting. */
 export function panelEdge(
   side: Side,
   panel: Size,
@@ -98,7 +98,7 @@ export function makePanel(outline: Point[], rects: Point[][] = []): BoxPanel {
   return { outline: shiftToOrigin(outline), rects };
 }
 
-/** The steps apply in their order. */
+/** Applies the matrices in this order. */
 export function placePanel({ outline, rects }: BoxPanel, ...steps: Matrix[]): BoxPanel {
   const matrix = matrixOf(...steps);
   const place = (points: Point[]) => points.map((point) => applyMatrix(matrix, point));

@@ -39,7 +39,7 @@ test.each([
 });
 
 test.each([
-  // 94, 74 and 54 have 4, 3 and 2 fingers, and so has what they meet.
+  // Sides of 94, 74 and 54 have 4, 3 and 2 fingers, and so have the sides that they meet.
   ['closedBox', 2 * (14 + 12 + 10)],
   ['boxWithFingerJoints', 14 + 2 * (8 + 7)],
   ['basedBox', 14 + 2 * (12 + 10) + 14],

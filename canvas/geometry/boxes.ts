@@ -129,7 +129,7 @@ export function closedBox(params: BoxParams): BoxPanel[] {
     Size,
     Size,
   ];
-  // Centred above the origin, from where each turns to its side of the bottom.
+  // The wall stands centred above the origin. From there it is turned to its side of the bottom.
   const standing = ({ width, height }: Size) => translation(-width / 2, -height);
   return [
     placePanel(floor, translation(-s0.width / 2, -s0.height / 2)),

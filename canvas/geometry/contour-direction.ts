@@ -2,7 +2,7 @@ import { groupNestedAreas } from './nested-areas';
 import { commandEndPoint, type PathCommand } from './path-command';
 import { PathData, parsePathString } from './path-data';
 
-/** The same line from its end to its start. */
+/** The same line in the opposite direction. */
 export function reverseContour(contour: readonly PathCommand[]): PathCommand[] {
   const isClosed = contour.at(-1)?.type === 'Z';
   const commands = isClosed ? contour.slice(0, -1) : contour;
@@ -24,7 +24,10 @@ export function reverseContour(contour: readonly PathCommand[]): PathCommand[] {
   return isClosed ? [...reversed, { type: 'Z', values: [] }] : reversed;
 }
 
-/** Holes run against the areas that they lie in, so that either fill rule leaves them open. For contours that don't cross. */
+/**
+ * Turns holes in the opposite direction to the area around them, so that both fill rules leave them open. Only for contours
+ * that don't cross.
+ */
 export function windHoles(text: string): string {
   const contours = [...parsePathString(text).iterateContoursAsPathData()];
   if (contours.length < 2) return text;
@@ -34,13 +37,16 @@ export function windHoles(text: string): string {
     for (const hole of holes) {
       if (directionOf(contours[hole]!) === direction) wound[hole] = reverseContour(wound[hole]!);
     }
-    // Areas that lie in the holes of others run as those do.
+    // An area inside of a hole gets the same direction as the outer area.
     if (direction < 0) for (const at of [area!, ...holes]) wound[at] = reverseContour(wound[at]!);
   }
   return PathData.fromCommands(wound.flat()).toString();
 }
 
-/** Where areas that run against each other overlap, one path of both has a hole. This one runs as those of `windHoles`. */
+/**
+ * Turns the path in the same direction as `windHoles` turns areas. If overlapping areas with opposite directions were joined
+ * to one path, it would have a hole there.
+ */
 export function windForward(text: string): string {
   const contours = [...parsePathString(text).iterateContoursAsPathData()];
   if (contours.reduce((sum, contour) => sum + doubledArea(contour), 0) >= 0) return text;

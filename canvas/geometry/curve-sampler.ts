@@ -1,6 +1,6 @@
 import { type CurveOptions, CurveSettings } from './curve-settings';
 
-/** Cuts curves into points: the start is left out, the end is the last one. */
+/** Cuts curves into points. The curve's start is left out, its end is the last point. */
 export class CurveSampler {
   readonly settings: CurveSettings;
 

@@ -3,7 +3,7 @@ import { log } from './log';
 /** How finely curves are cut into lines, for everything that draws or samples them. */
 export const GlobalCurveSettings = {
   adaptive: true,
-  /** Length units a segment. */
+  /** The longest segment, in length units. */
   maxLength: 10,
   minSegments: 50,
   maxSegments: 2048,
@@ -18,7 +18,7 @@ export function getGlobalCurveSettings(): Required<AdjustableCurveSettings> {
   return { maxLength, minSegments, maxSegments };
 }
 
-/** Takes over what is a number above 0. */
+/** Takes over the values that are numbers above 0. */
 export function setGlobalCurveSettings(settings: AdjustableCurveSettings): void {
   for (const name of ADJUSTABLE) {
     const value = settings[name];
@@ -26,7 +26,7 @@ export function setGlobalCurveSettings(settings: AdjustableCurveSettings): void 
   }
 }
 
-/** Runs the work under other settings; its error is logged and gives nothing. */
+/** Runs the work with other settings. If it fails, the error is logged and the result is undefined. */
 export function withGlobalCurveSettings<T>(work: () => T, settings?: AdjustableCurveSettings): T | undefined {
   if (!settings) return undefined;
   const before = getGlobalCurveSettings();
@@ -47,13 +47,13 @@ export interface CurveOptions {
   minSegments?: number | null;
   maxSegments?: number | null;
   epsilon?: number | null;
-  /** A zoom: larger values give more segments. */
+  /** The zoom. Larger values give more segments. */
   scale?: number | null;
-  /** For curves without length, and for all when not adaptive. */
+  /** For curves without length, and for all curves if `adaptive` is off. */
   defaultSegments?: number | null;
 }
 
-/** The settings of one sampling; what is not given comes from the global ones as they are now. */
+/** The settings for one curve. Those that aren't given are taken from the present global settings. */
 export class CurveSettings {
   readonly adaptive: boolean;
   readonly minSegments: number;
@@ -79,7 +79,7 @@ export class CurveSettings {
 
   _segmentsCount(length?: number, defaultSegments = this.defaultSegments): number {
     if (!this.adaptive || !length) return defaultSegments;
-    // The minimum wins when the limits cross.
+    // The minimum wins if it is above the maximum.
     return Math.max(this.minSegments, Math.min(this.maxSegments, Math.ceil(length / this.maxLength)));
   }
 }

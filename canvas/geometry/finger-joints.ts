@@ -3,7 +3,7 @@ import { assertHoldable } from './part-limit';
 import { pointsBounds } from './rects';
 import type { Matrix, Point } from './types';
 
-/** Fingers and the gaps between them, an odd number of segments. */
+/** The number of fingers and gaps together, which is always odd. */
 export function fingerCount(length: number, tabWidth: number): number {
   const fitting = Math.floor(length / tabWidth) - 2;
   assertHoldable(fitting);
@@ -14,14 +14,14 @@ export interface Joint {
   length: number;
   tabWidth: number;
   thickness: number;
-  /** Half the kerf: what the cut takes from each side. */
+  /** Half the kerf, which is what the cut takes from each side. */
   padding: number;
   placement?: Matrix;
 }
 
 /**
- * One side of a panel. Its fingers stick out from the base line; with `isOut` the side itself lies out there and has
- * notches back to the base line in the same places, for the fingers of the other kind.
+ * One side of a panel. Its fingers stick out from the base line. With `isOut`, the side itself lies further out and has
+ * notches down to the base line, for the fingers of the other panel.
  */
 export function fingerEdge({
   length,
@@ -50,7 +50,7 @@ export function fingerEdge({
   return points.map((point) => applyMatrix(placement, point));
 }
 
-/** Slots where a mating edge has its fingers. */
+/** Slots for the fingers of another panel's edge. */
 export function slotRow({ length, tabWidth, thickness, padding, placement = IDENTITY }: Joint): Point[][] {
   const count = fingerCount(length, tabWidth);
   const margin = (length - count * tabWidth) / 2;
@@ -72,7 +72,7 @@ export function slotRow({ length, tabWidth, thickness, padding, placement = IDEN
 
 const SAME_POINT = 1e-8;
 
-/** One outline; a point that the next one repeats is left out. */
+/** Joins the lists to one outline, without repeated points. */
 export function joinPointLists(...lists: Point[][]): Point[] {
   const points = lists.flat();
   return points.filter(({ x, y }, index) => {
@@ -86,7 +86,7 @@ export function shiftToOrigin(points: Point[]): Point[] {
   return points.map(({ x, y }) => ({ x: x - minX, y: y - minY }));
 }
 
-/** Turns by quarters, exact where sine and cosine would leave crumbs. */
+/** A rotation by quarter turns, without the rounding errors of sine and cosine. */
 export function quarterTurns(turns: -1 | 1 | 2): Matrix {
   const cosine = turns === 2 ? -1 : 0;
   const sine = turns === 2 ? 0 : turns;
@@ -95,7 +95,7 @@ export function quarterTurns(turns: -1 | 1 | 2): Matrix {
 
 export type Side = 'top' | 'right' | 'bottom' | 'left';
 
-/** Puts an edge on a side of a panel; together the four run clockwise around it. */
+/** The matrix that puts an edge on a side of a panel. The four edges run clockwise around it. */
 export function sidePlacement(side: Side, width: number, height: number): Matrix {
   if (side === 'right') return matrixOf(quarterTurns(1), translation(width, 0));
   if (side === 'bottom') return matrixOf(quarterTurns(2), translation(width, height));

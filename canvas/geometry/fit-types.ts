@@ -1,7 +1,7 @@
 import { type FitOptions, fitSizeByMode, limitSize, type SizeLimits } from './sizes';
 import type { Size } from './types';
 
-/** The size of a source in a box: filling it, inside of it, or as wide or as high. Unknown types give nothing. */
+/** The size that a source gets in a box: filling it, fitting inside, or as wide or as high. Undefined for unknown types. */
 export function getSizeByFitType({
   sourceSize,
   targetSize,
@@ -18,7 +18,7 @@ export function getSizeByFitType({
   return sides ? fitSizeByMode(sourceSize, sides) : { width: 0, height: 0 };
 }
 
-/** What to take off the source's position so that it lies aligned in the target. */
+/** What has to be subtracted from the source's position to align it in the target. */
 export function getAlignOffset({
   sourceSize,
   targetSize,

@@ -12,7 +12,7 @@ import { matrixOf, translation } from './matrix';
 import { pointsRect } from './rects';
 import type { Matrix, Point } from './types';
 
-/** `depth` and `height` are inner sizes; compartments without width are left out. */
+/** `depth` and `height` are inner sizes. Compartments without width are left out. */
 export interface HalfBoxParams
   extends Pick<BoxParams, 'depth' | 'height' | 'materialThickness' | 'kerf' | 'tabWidth'> {
   section1?: number;
@@ -20,7 +20,10 @@ export interface HalfBoxParams
   section3?: number;
 }
 
-/** An open box with triangular sides and compartment walls: all of these, then bottom and back. */
+/**
+ * An open box with triangular sides and walls between its compartments. The sides and walls come first, then the bottom and
+ * the back.
+ */
 export function halfBox(params: HalfBoxParams): BoxPanel[] {
   const material = boxMaterial(params);
   const { thickness: t, tabWidth, k } = material;
@@ -75,7 +78,7 @@ export function halfBox(params: HalfBoxParams): BoxPanel[] {
   );
 }
 
-/** How far down each compartment wall stands, the first one at the edge. */
+/** The distance of each wall from the edge. The first one stands at the edge. */
 function repeatSlotRows(sections: number[], thickness: number): Matrix[] {
   let down = 0;
   return [0, ...sections].map((width) => {

@@ -1,6 +1,6 @@
 import type { Point } from './types';
 
-/** Cells of ink (1) and background (0), row by row from the top. */
+/** Cells with ink (1) or background (0), row by row from the top. */
 export interface InkBitmap {
   w: number;
   h: number;
@@ -8,14 +8,14 @@ export interface InkBitmap {
 }
 
 export interface InkBoundary {
-  /** The grid points along the boundary, one for each cell's side. */
+  /** The grid points along the boundary, one for each side of a cell. */
   points: Point[];
   isHole: boolean;
 }
 
 /**
- * The closed boundaries between ink and background that enclose more than `smallest` cells, an area before its holes.
- * Where cells meet only at a corner, the rarer colour around it stays connected.
+ * The closed boundaries between ink and background that enclose more than `smallest` cells. An area comes before its holes.
+ * Where cells touch only at a corner, the colour that is rarer there stays connected.
  */
 export function inkBoundaries({ w, h, data }: InkBitmap, smallest: number): InkBoundary[] {
   const cells = new Uint8Array(w * h);
@@ -28,7 +28,7 @@ export function inkBoundaries({ w, h, data }: InkBitmap, smallest: number): InkB
   for (let cell = cells.indexOf(1); cell >= 0; cell = cells.indexOf(1, cell)) {
     const startX = cell % w;
     const startY = (cell - startX) / w;
-    /** The upright ones, by row and then by x. */
+    /** The upright sides of cells, sorted by row and then by x. */
     const sides: number[] = [];
     let [x, y, dx, dy, area, length] = [startX, startY, 0, 1, 0, 0];
     do {
@@ -53,17 +53,17 @@ export function inkBoundaries({ w, h, data }: InkBitmap, smallest: number): InkB
   return boundaries;
 }
 
-/** Turns over the cells between each two sides of a row. */
+/** Inverts the cells between each pair of sides in a row. */
 function invertInside(cells: Uint8Array, w: number, sides: number[]): void {
   const ordered = sides.length > 64 ? Float64Array.from(sides).sort() : sides.sort((a, b) => a - b);
   for (let at = 0; at < ordered.length; at += 2) {
     const row = Math.floor(ordered[at]! / (w + 1));
-    // A row of sides is one longer than a row of cells.
+    // A row has one more side than cells.
     for (let cell = ordered[at]! - row; cell < ordered[at + 1]! - row; cell++) cells[cell]! ^= 1;
   }
 }
 
-/** Whether there is more ink than background on the first square around the point where they differ in number. */
+/** Whether there is more ink than background around the point. The first square in which their numbers differ decides. */
 function isMajority(isInk: (x: number, y: number) => boolean, x: number, y: number): boolean {
   for (let reach = 2; reach < 5; reach++) {
     let balance = 0;

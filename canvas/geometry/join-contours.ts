@@ -5,7 +5,7 @@ import { pointsNear } from './points';
 import type { Point } from './types';
 
 interface Piece {
-  /** The first one is the move to its start. */
+  /** The first command moves to the start. */
   commands: PathCommand[];
   start: Point;
   end: Point;
@@ -13,8 +13,8 @@ interface Piece {
 }
 
 /**
- * Joins open contours whose ends lie within the tolerance, and closes those that come back to their start: drawings
- * often have a shape as loose lines, which a laser would cut with a jump between any two.
+ * Joins open contours whose ends lie within the tolerance, and closes those that return to their start. Drawings often
+ * contain a shape as loose lines, and a laser would jump between them.
  */
 export function joinContours(path: PathData, tolerance: number): PathCommand[] {
   const whole: PathCommand[] = [];
@@ -40,7 +40,7 @@ export function joinContours(path: PathData, tolerance: number): PathCommand[] {
 const CELLS_A_ROW = 94_906_267;
 const CLOSE: PathCommand = { type: 'Z', values: [] };
 
-/** Finds pieces by their ends, which lie in cells four times as large as the tolerance. */
+/** Finds pieces by their ends. The ends are sorted into cells four times as large as the tolerance. */
 class EndsNearby {
   private readonly cells = new Map<number, Piece[]>();
 
@@ -58,7 +58,7 @@ class EndsNearby {
     }
   }
 
-  /** The piece with all that continues it at its end. */
+  /** The piece together with all pieces that continue it at its end. */
   follow(piece: Piece): Piece {
     const commands = [...piece.commands];
     let { end } = piece;
@@ -74,7 +74,7 @@ class EndsNearby {
 
   private takeAt(point: Point): Piece | undefined {
     const { tolerance } = this;
-    // The point's surroundings reach into four cells at most.
+    // The area around the point touches four cells at most.
     for (let corner = 0; corner < 4; corner++) {
       const key = this.keyOf(
         point.x + (corner & 1 ? tolerance : -tolerance),
@@ -90,9 +90,10 @@ class EndsNearby {
     return undefined;
   }
 
-  /** Far cells may share a key: whoever looks one up compares the points as well. */
+  /** Distant cells may have the same key, so the points have to be compared, too. */
   private keyOf(x: number, y: number): number {
-    // A point's surroundings are half as wide: were they as wide as a cell, rounding could hide the one in their middle.
+    // The area around a point is half as wide as a cell. If it were as wide, a rounding error could skip the cell in its
+    // middle.
     const side = 4 * this.tolerance;
     return Math.floor(x / side) * CELLS_A_ROW + Math.floor(y / side);
   }

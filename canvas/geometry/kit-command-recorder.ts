@@ -3,7 +3,7 @@ import { applyMatrix, IDENTITY } from './matrix';
 import type { PathRecorder } from './path-walker';
 import type { Matrix } from './types';
 
-/** The path as the kit's command list, through the matrix when there is one. */
+/** Records a path as the kit's command list, after applying the matrix, if one is given. */
 export class KitCommandRecorder implements PathRecorder {
   readonly commands: KitCommand[] = [];
 

@@ -9,13 +9,13 @@ const LETTERS: Record<number, string> = {
   [PathVerb.closePath]: 'Z',
 };
 
-/** How far a quadratic curve may lie beside the conic that it stands for. */
+/** How far a quadratic curve may deviate from the conic that it replaces. */
 const TOLERANCE = 1 / 1024;
 const MOST_SPLITS = 5;
 
 /**
- * The kit path as text, to the last digit: with the six digits of the kit's own text the result of an operation no longer
- * meets the shapes that it comes from, and the next one fails.
+ * The kit path as text with all digits. The kit's own text has only six, so the result of an operation would no longer touch
+ * the original shapes, and the next operation would fail.
  */
 export function kitPathText(path: KitPath): string {
   let text = '';
@@ -23,7 +23,7 @@ export function kitPathText(path: KitPath): string {
   let [x, y, startX, startY] = [0, 0, 0, 0];
   for (const [verb, ...numbers] of path.toCmds() as [number, ...number[]][]) {
     if (verb === PathVerb.moveTo) {
-      // Written with what it begins, if anything.
+      // Written only when a line or curve follows.
       move = `M${points(numbers)}`;
     } else {
       text += move;
@@ -44,7 +44,7 @@ function points(numbers: readonly number[]): string {
   return text;
 }
 
-/** The kit has 32-bit numbers: the shortest text that gives the same one. */
+/** The shortest text for the same number. The kit's numbers have 32 bits. */
 function shortest(number: number): string {
   if (Number.isInteger(number)) return String(number);
   for (const digits of [7, 8]) {
@@ -56,7 +56,7 @@ function shortest(number: number): string {
 
 type Conic = [cx: number, cy: number, x: number, y: number, weight: number];
 
-/** Round joins and caps are conics, which path texts don't have. */
+/** Converts a conic to quadratic curves, as path texts have no conics. The kit uses conics for round joins and caps. */
 function conicText(fromX: number, fromY: number, [cx, cy, x, y, weight]: Conic): string {
   const bend = (weight - 1) / (4 * (1 + weight));
   let error = Math.abs(bend) * Math.hypot(fromX - 2 * cx + x, fromY - 2 * cy + y);

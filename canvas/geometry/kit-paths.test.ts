@@ -125,7 +125,7 @@ test('a rounded rectangle has no larger radius than half its side', () => {
 });
 
 describe('the memory of the kit', () => {
-  /** Where a large block fits: further back when smaller ones were left behind. */
+  /** The address of a large block. It is further back if smaller blocks weren't freed. */
   const freeBlock = () => {
     const kit = pathKit();
     const address = kit._malloc(1 << 20);

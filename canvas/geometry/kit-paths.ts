@@ -14,7 +14,7 @@ export function toKitTransform({ a, b, c, d, tx, ty }: Matrix): KitTransform {
   return [a, c, tx, b, d, ty, 0, 0, 1];
 }
 
-/** A path with what the kit has to know of it. */
+/** A path with the fill rule and matrix for the kit. */
 export interface PathRecord {
   data: PathData;
   matrix?: KitTransform;
@@ -22,12 +22,15 @@ export interface PathRecord {
   strokePath?: PathData;
 }
 
-/** The caller frees the path. */
+/** The caller has to free the path. */
 export function pathDataToKitPath(data: PathData): KitPath {
   return kitPathFromCommands(data.toPathKitCmds());
 }
 
-/** The record's path, or the one in the field `customPath`, which has its matrix applied already. The caller frees it. */
+/**
+ * The record's path, or the one in its field `customPath`, to which the matrix is already applied. The caller has to free
+ * it.
+ */
 export function toKitPath({
   path,
   customPath,
@@ -60,11 +63,11 @@ export function toFillRule(path: KitPath): FillRule {
 
 export interface BoundsOptions {
   matrix?: Matrix;
-  /** The box of the curve itself in place of the quicker one of its control points. */
+  /** Measures the curve itself. Otherwise the box of its control points is used, which is quicker. */
   isTight?: boolean;
 }
 
-/** Bounds of path text or of anything that has it as its text form; unreadable text has none. */
+/** The bounds of a path text, or of an object whose text form is one. Unreadable text gives an empty box. */
 export function getPathBounds(path: { toString(): string }, options?: BoundsOptions): Rect {
   return getPathDataBounds(path.toString(), options);
 }
@@ -86,7 +89,7 @@ function boxToRect({ fLeft, fTop, fRight, fBottom }: KitBox): Rect {
   return { x: fLeft, y: fTop, width: fRight - fLeft, height: fBottom - fTop };
 }
 
-/** As callers give them; what is missing is left to the kit: miter join, butt cap, miter limit 4. */
+/** The options as callers give them. For missing ones the kit uses a miter join, a butt cap and the miter limit 4. */
 export interface StrokeOptions {
   width?: number;
   cap?: string;
@@ -108,7 +111,10 @@ export function toKitStrokeOptions({ width, cap, join, miterLimit }: StrokeOptio
   return options;
 }
 
-/** The text of the path, grown by the offset or, when it is negative, shrunk. Open contours stay; the result is even-odd. */
+/**
+ * The path as text, grown by the offset or, if that is negative, shrunk. Open contours are kept. The result is meant for the
+ * even-odd rule.
+ */
 export function offsetPathString(
   path: PathData | string,
   {
@@ -123,7 +129,7 @@ export function offsetPathString(
     if (matrix) area.transform(...matrix);
     if (offset === 0) return kitPathText(area);
     const stroke = strokeKitPath(area, { ...strokeOptions, width: 2 * Math.abs(offset) }, keep);
-    // Not needed for the result, but with fewer crossings the last step is faster.
+    // The result would be the same without this, but fewer crossings make the last step faster.
     stroke.simplify();
     if (offset < 0) computed(area.simplify(), 'simplify');
     computed(area.op(stroke, offset > 0 ? kit.PathOp.UNION : kit.PathOp.DIFFERENCE), 'offset');

@@ -4,7 +4,7 @@ import type { Bounds, Matrix, Point } from './types';
 
 const TOUCH = 0.001;
 
-/** A box in coordinates of its own, with the matrix that leads out of them. */
+/** A box in its own coordinates, with a matrix that leads from there to the outside. */
 export class MatrixBBox implements Bounds {
   private readonly box: Bounds;
   private own?: Matrix;
@@ -60,7 +60,7 @@ export class MatrixBBox implements Bounds {
     return this.box;
   }
 
-  /** The upright box around it outside of its own coordinates. */
+  /** The upright box around it, in outer coordinates. */
   getMatrixBounds(): Bounds {
     if (!this.own) return this.box;
     this.outer ??= pointsBounds(this.toPoints());
@@ -73,7 +73,7 @@ export class MatrixBBox implements Bounds {
     return this;
   }
 
-  /** Takes points from outside; those on the edge count. */
+  /** Whether a point, in outer coordinates, lies in the box or on its edge. */
   contains(point: Point): boolean {
     const { x, y } = this.own ? applyMatrix(invertMatrix(this.own), point) : point;
     const { minX, minY, maxX, maxY } = this.box;

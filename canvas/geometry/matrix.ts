@@ -27,7 +27,7 @@ export function invertMatrix({ a, b, c, d, tx, ty }: Matrix): Matrix {
   };
 }
 
-/** The matrix in the space of the reference. */
+/** The matrix relative to the reference. */
 export function relativeMatrix(matrix: Matrix, reference: Matrix): Matrix {
   return multiplyMatrices(invertMatrix(reference), matrix);
 }
@@ -44,14 +44,14 @@ export function scaling(a: number, d = a): Matrix {
   return { ...IDENTITY, a, d };
 }
 
-/** Turns clockwise on the screen for positive angles. */
+/** Positive angles turn clockwise on the screen. */
 export function rotation(radians: number): Matrix {
   const cosine = Math.cos(radians);
   const sine = Math.sin(radians);
   return { a: cosine, b: sine, c: -sine, d: cosine, tx: 0, ty: 0 };
 }
 
-/** The steps in the order in which they apply. */
+/** Combines matrices. They are applied in the given order. */
 export function matrixOf(...steps: Matrix[]): Matrix {
   return steps.reduce((done, step) => multiplyMatrices(step, done), IDENTITY);
 }
@@ -69,7 +69,7 @@ export function matrixToArray(
   return [round(a), round(b), round(c), round(d), round(tx), round(ty)];
 }
 
-/** What a scene-graph transform offers. */
+/** The fields of a scene-graph transform. */
 export interface TransformFields {
   position: Point;
   pivot: Point;
@@ -78,7 +78,7 @@ export interface TransformFields {
   rotation: number;
 }
 
-/** Sets the transform so that it gives the matrix again, whatever rotation is chosen. */
+/** Sets the transform so that it results in the matrix, with the given rotation. */
 export function decomposeMatrixToTransform<T extends TransformFields>(
   transform: T,
   { a, b, c, d, tx, ty }: Matrix,

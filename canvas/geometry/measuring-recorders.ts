@@ -41,7 +41,7 @@ export class CommandCounter implements PathRecorder {
   }
 }
 
-/** The box of all points and control points. It always holds the origin. */
+/** The box of all points and control points. It always includes the origin. */
 export class ControlPointBounds implements PathRecorder {
   readonly bounds: Bounds = { minX: 0, minY: 0, maxX: 0, maxY: 0 };
 
@@ -102,14 +102,14 @@ export class CurveBounds implements PathRecorder {
   closePath(): void {}
 }
 
-/** The values at which one coordinate of a cubic curve turns back. */
+/** The parameters at which one coordinate of a cubic curve is smallest or largest. */
 function cubicExtremes(p0: number, p1: number, p2: number, p3: number): number[] {
-  // The derivative over 3: a·t² + 2·b·t + c.
+  // The derivative divided by 3 is a·t² + 2·b·t + c.
   const a = p3 - 3 * p2 + 3 * p1 - p0;
   const b = p2 - 2 * p1 + p0;
   const c = p1 - p0;
   const root = Math.sqrt(b * b - a * c);
-  // Written so that a vanishing `a`, as in raised quadratics, loses no digits.
+  // This form stays exact if `a` is nearly 0, as in a quadratic curve that was converted to a cubic one.
   const q = -(b + (b < 0 ? -root : root));
   return [q / a, c / q]
     .filter((t) => t > 0 && t < 1)

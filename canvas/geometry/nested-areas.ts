@@ -13,8 +13,8 @@ interface Outline {
 }
 
 /**
- * Groups outlines that don't cross: each group is an area and, after it, the holes that lie directly in it. An outline
- * without area is in no group.
+ * Groups outlines that don't cross. Each group has an area, followed by the holes that lie directly in it. Outlines without
+ * area are left out.
  */
 export function groupNestedAreas(paths: PathData[]): number[][] {
   const outlines = paths.map((path): Outline => {
@@ -50,7 +50,10 @@ export function groupNestedAreas(paths: PathData[]): number[][] {
   return [...groups.values()];
 }
 
-/** Finds the outlines whose boxes may hold a point: each lies in the cells of a grid that is as coarse as it is large. */
+/**
+ * Finds the outlines whose boxes may contain a point. Each outline is listed in the cells of a grid, which is coarser for
+ * larger outlines.
+ */
 class AreaIndex {
   private readonly cells = new Map<string, number[]>();
   private readonly levels = new Set<number>();
@@ -100,7 +103,7 @@ function holds(outer: Bounds, inner: Bounds): boolean {
   );
 }
 
-/** The places where the outline crosses a horizontal line, from left to right. */
+/** The x values at which the outline crosses a horizontal line, from left to right. */
 function crossings(outline: Outline, y: number): number[] {
   const { points } = outline;
   const found: number[] = [];
@@ -116,10 +119,10 @@ function contains(outline: Outline, { x, y }: Point): boolean {
   return crossings(outline, y).filter((crossing) => crossing > x).length % 2 === 1;
 }
 
-/** In the middle of the widest part at half height: far from all sides. */
+/** A point far from all sides: the middle of the widest part at half height. */
 function innerPoint(outline: Outline): Point {
   const { minY, maxY } = outline.bounds;
-  // Corners often lie at exactly half height.
+  // Not exactly half the height, as corners often lie there.
   const y = minY + 0.4987 * (maxY - minY);
   const found = crossings(outline, y);
   let [x, width] = [outline.points[0]!, 0];
@@ -132,7 +135,9 @@ function innerPoint(outline: Outline): Point {
 
 const SIDES_PER_ROW = 8;
 
-/** The sides that may cross the height. Large outlines are asked thousands of times: their sides are sorted into rows. */
+/**
+ * The sides that may cross this height. Large outlines are checked thousands of times, so their sides are sorted into rows.
+ */
 function sidesNear(outline: Outline, y: number): ArrayLike<number> & Iterable<number> {
   const { points, bounds } = outline;
   const count = Math.ceil(points.length / 2 / SIDES_PER_ROW);

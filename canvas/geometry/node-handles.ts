@@ -7,7 +7,7 @@ export interface NodeHandles {
   cp2: Point;
 }
 
-/** Handles for a smooth anchor, along the line through its neighbours; upright for an anchor without any. */
+/** Handles for a smooth anchor, parallel to the line between its neighbours. Without neighbours they are upright. */
 export function calcNodeControlPoints(
   previous: Point | undefined,
   current: Point,
@@ -16,7 +16,7 @@ export function calcNodeControlPoints(
   return handlesAlong(previous, current, next, 1);
 }
 
-/** The same with the first handle twice as long. */
+/** The same handles, but the first one twice as long. */
 export function calcNodeControlPointsAsymmetric(
   previous: Point | undefined,
   current: Point,

@@ -1,4 +1,4 @@
-/** Significant digits for values below 1, decimals for the others. */
+/** `precision` counts significant digits for values below 1, and decimals for others. */
 export function toPrecisionNumber(value: number, precision?: number): number {
   if (!Number.isFinite(value) || precision === undefined || !Number.isFinite(precision)) return Number(value);
   const isSmall = Math.abs(value) < 1 && precision > 0;

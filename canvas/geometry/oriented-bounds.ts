@@ -9,7 +9,7 @@ export class OrientedBounds {
     public rotation = 0,
   ) {}
 
-  /** From a box in a frame that is turned by the rotation about the origin. An empty box stays without finite sides. */
+  /** Takes a box from coordinates that are turned by the rotation about the origin. An empty box stays empty. */
   setFromTurnedFrame(box: Bounds, rotation: number): this {
     this.innerBounds = boundsToRect(box);
     this.rotation = rotation;
@@ -27,7 +27,7 @@ export class OrientedBounds {
     this.innerBounds = { x: x - width / 2, y: y - height / 2, width, height };
   }
 
-  /** The corners, from the top left clockwise. */
+  /** The corners, clockwise from the top left. */
   get hull(): Point[] {
     const { center, rotation } = this;
     return rectCorners(this.innerBounds).map((corner) => rotatePoint(corner, rotation, center));

@@ -3,7 +3,7 @@ import { FillRule } from './fill-rule';
 import { parsePathString } from './path-data';
 import { polygonArea } from './segments';
 
-/** How much a path fills; overlaps and holes count as its fill rule says. */
+/** The area that a path fills. The fill rule decides about overlaps and holes. */
 export function pathArea(text: string, fillRule: FillRule = FillRule.NONZERO): number {
   const contours = [...parsePathString(text).iterateContoursAsPathData()].map((contour) =>
     contour.getPoints(),

@@ -1,6 +1,6 @@
 import type { Point } from './types';
 
-/** "H", "V", "T" and "S" are read, never stored. */
+/** "H", "V", "T" and "S" occur only while reading. */
 export type PathCommandType = 'M' | 'L' | 'Q' | 'C' | 'A' | 'Z' | 'H' | 'V' | 'T' | 'S';
 
 /** One absolute drawing command, with the values of SVG path data. */
@@ -13,7 +13,7 @@ export function commandEndPoint({ values }: PathCommand): Point | undefined {
   return values.length > 0 ? { x: values.at(-2)!, y: values.at(-1)! } : undefined;
 }
 
-/** The control point of a curve; commands without one answer the fallback for the first, their end for the second. */
+/** The first or second control point of a curve. For other commands the first one is the fallback, the second their end. */
 export function commandControlPoint(
   command: PathCommand,
   which: 1 | 2,
@@ -25,7 +25,7 @@ export function commandControlPoint(
   return which === 1 ? fallback : commandEndPoint(command);
 }
 
-/** The quadratic curve from the point as the cubic one that runs exactly there. */
+/** Converts a quadratic curve, which starts at the point, to the same curve in cubic form. */
 export function toCubicCurve({ x: fromX, y: fromY }: Point, { values }: PathCommand): PathCommand {
   const [cx, cy, x, y] = values as [number, number, number, number];
   const towards = (end: number, control: number) => end + (2 / 3) * (control - end);

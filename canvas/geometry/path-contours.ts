@@ -5,7 +5,7 @@ import { type PathTextOptions, writePath } from './path-text';
 import { anglesCollinear, POINT_TOLERANCE, pointAngle, pointDistance, pointsNear } from './points';
 import type { Point } from './types';
 
-/** How the two handles of an anchor move together. */
+/** How the two handles of an anchor depend on each other. */
 export const AnchorType = {
   STRAIGHT: 'STRAIGHT',
   NO_MIRRORING: 'NO_MIRRORING',
@@ -16,12 +16,12 @@ export type AnchorType = (typeof AnchorType)[keyof typeof AnchorType];
 
 export interface ContourNode {
   position: Point;
-  /** In-handle and out-handle; one that lies on the position means none on that side. */
+  /** The handles towards the anchor before and after. A handle at the position itself means that there is none. */
   controlPoints?: [Point, Point];
   cpType?: AnchorType;
 }
 
-/** All that writing a path asks of an anchor: one that is edited may have a single handle. */
+/** The fields of an anchor that are needed to write a path. While it is edited, an anchor may have a single handle. */
 export interface ContourAnchor {
   readonly position: Readonly<Point>;
   readonly controlPoints?: readonly [Point | undefined, Point | undefined];
@@ -39,7 +39,7 @@ export function anchorMirrorType({ position, controlPoints }: ContourNode): Anch
     : AnchorType.MIRROR_ANGLE;
 }
 
-/** A path as the vector editors see it. A closed contour ends with a copy of its first anchor. */
+/** A path in the form that vector editors use. A closed contour ends with a copy of its first anchor. */
 export class PathContours {
   contours: ContourNode[][] = [];
 
@@ -57,7 +57,7 @@ export class PathContours {
 
     for (const command of lastingCurves(path)) {
       if (anchors.length === 0 && start && !'MZ'.includes(command.type)) {
-        // Drawing goes on after a close: at the start of the closed contour.
+        // After a close, drawing continues at the start of the closed contour.
         anchors.push({ position: { ...start } });
         previous = { type: 'M', values: [start.x, start.y] };
       }
@@ -104,7 +104,7 @@ export class PathContours {
   }
 }
 
-/** A contour whose ends lie on each other is a closed one. */
+/** The commands of the contours. A contour whose ends meet is closed. */
 export function* contourCommands(contours: Iterable<readonly ContourAnchor[]>): Generator<PathCommand> {
   for (const contour of contours) {
     const first = contour[0]!;
@@ -117,8 +117,8 @@ export function* contourCommands(contours: Iterable<readonly ContourAnchor[]>): 
 }
 
 /**
- * The path's commands. A quadratic curve has one handle for its two anchors, which only works among its like: beside a
- * cubic curve, and where it closes its contour, it becomes the same curve as a cubic one.
+ * The path's commands, with some quadratic curves converted to cubic ones. A quadratic curve has one handle for two anchors.
+ * This works only next to other quadratic curves, and not for the curve that closes a contour.
  */
 function* lastingCurves(path: PathData): Generator<PathCommand> {
   let contour: PathCommand[] = [];
@@ -150,8 +150,8 @@ function* raiseCurves(contour: PathCommand[], start: Point): Generator<PathComma
 }
 
 /**
- * Gives the previous command's handles to its anchors, now that the next one is known. A quadratic curve's control
- * point goes to one anchor only: to the start of the curve, or to its end.
+ * Sets the handles that belong to the previous command, once the next one is known. The control point of a quadratic curve
+ * goes to only one anchor, at its start or its end.
  */
 function assignNodeHandles(
   anchors: ContourNode[],
@@ -180,7 +180,7 @@ function setHandles(anchor: ContourNode, inHandle: Point, outHandle: Point): voi
   anchor.cpType = anchorMirrorType(anchor);
 }
 
-/** The end of a closed contour becomes a copy of its start, which takes over the handle that arrives there. */
+/** Makes the last anchor of a closed contour a copy of the first one, which takes over the handle of the closing curve. */
 function mergeClosingNode(anchors: ContourNode[]): void {
   const first = anchors[0];
   const last = anchors.at(-1);
@@ -191,7 +191,7 @@ function mergeClosingNode(anchors: ContourNode[]): void {
   anchors[anchors.length - 1] = structuredClone(first);
 }
 
-/** The simplest command that the handles between two anchors allow. */
+/** The simplest command that fits the handles between two anchors. */
 export function segmentCommand(from: ContourAnchor, to: ContourAnchor): PathCommand {
   const { x, y } = to.position;
   const out = from.controlPoints?.[1];

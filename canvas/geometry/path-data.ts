@@ -30,7 +30,7 @@ import {
 import type { Matrix, Point, Rect } from './types';
 
 export interface PathDataOptions {
-  /** Arcs become curves when they are added, unless false. */
+  /** Converts arcs to curves when they are added. On by default. */
   unArc?: boolean;
 }
 
@@ -42,16 +42,16 @@ const VERBS: Partial<Record<PathCommand['type'], number>> = {
   Z: PathVerb.closePath,
 };
 
-/** In mm. */
+/** In millimetres. A contour whose ends are this near to each other is closed. */
 const MEETING_ENDS = 0.0001;
 
-/** The canvas's one path type: absolute commands of the kinds M, L, Q, C, Z and, when told to keep them, A. */
+/** The path type of the whole canvas. It has only absolute commands: M, L, Q, C, Z, and A if arcs are kept. */
 export class PathData {
   readonly commands: PathCommand[] = [];
   readonly options: Required<PathDataOptions>;
   _startPt?: Pair;
   _currentPt?: Pair;
-  /** With which the last arc ends; no smooth curve goes on from there. */
+  /** The last command of a converted arc. A smooth curve after it doesn't mirror its control point. */
   private arcEnd?: PathCommand;
 
   constructor({ unArc = true }: PathDataOptions = {}) {
@@ -156,7 +156,7 @@ export class PathData {
     return { x, y };
   }
 
-  /** Where a smooth curve leaves: opposite to how the last curve of its kind arrived. */
+  /** The first control point of a smooth curve: the last one of the curve before, mirrored, if that has the same type. */
   private mirroredControl(type: 'Q' | 'C'): [number, number] {
     const { x, y } = this.currentPoint;
     const last = this.commands.at(-1);
@@ -183,7 +183,7 @@ export class PathData {
 
   ellipse(cx: number, cy: number, rx: number, ry: number): void {
     if (rx === 0) {
-      // Arcs that end where they begin are none.
+      // SVG has no arcs that end where they begin.
       this.moveTo(cx, cy - ry);
       this.lineTo(cx, cy + ry);
     } else {
@@ -216,7 +216,7 @@ export class PathData {
     return this.addCommands(commands);
   }
 
-  /** With options, only their `unArc` counts; without, the path's own. */
+  /** If options are given, only their `unArc` counts, else the path's own. */
   *iterateCommands({ unArc = false }: PathDataOptions = this.options): Generator<PathCommand> {
     let start = { x: 0, y: 0 };
     let from: typeof start | undefined;
@@ -228,7 +228,7 @@ export class PathData {
     }
   }
 
-  /** Runs of at least two commands, from a move to a close or the next move. */
+  /** The contours, each from a move to a close or the next move. Contours with only one command are left out. */
   *iterateContours(options?: PathDataOptions): Generator<PathCommand[]> {
     let contour: PathCommand[] = [];
     let start: PathCommand | undefined;
@@ -239,7 +239,7 @@ export class PathData {
         start = command;
       } else if (contour.length === 0) {
         if (command.type === 'Z') continue;
-        // Drawing goes on after a close: at the start of the closed contour.
+        // After a close, drawing continues at the start of the closed contour.
         if (start) contour.push(start);
       }
       contour.push(command);
@@ -286,7 +286,7 @@ export class PathData {
     return this.replace([...this.iterateContours()].filter(isClosed).flat());
   }
 
-  /** Closes what ends where it begins, as the kit would cut a notch into its stroke. */
+  /** Closes contours whose ends meet. Otherwise the kit would cut a notch into their stroke. */
   closeMeetingEnds(): this {
     const commands: PathCommand[] = [];
     let start: Point | undefined;
@@ -306,7 +306,7 @@ export class PathData {
     return this.replace(commands);
   }
 
-  /** Makes a path without width or height a short slanted line, which can be drawn and scaled. */
+  /** Turns a path without width or height into a short slanted line, which can be drawn and scaled. */
   convertZeroSizePath({ minSize = 0.001, enabled = true, maxCmds = 10 } = {}): this {
     if (!enabled || this.commands.length >= maxCmds) return this;
     const { x, y, width, height } = this.getCurveBounds();
@@ -327,7 +327,7 @@ export class PathData {
     return path.points;
   }
 
-  /** Every command with its points, which begin where the command before it ended. */
+  /** Each command with its points, starting at the end of the command before. */
   *getCommandInfos(options?: CurveOptions): Generator<{ cmd: PathCommand; points: number[] }> {
     const path = new PointCollector(options);
     const walker = new PathCommandWalker({ path });
@@ -350,14 +350,14 @@ export class PathData {
     return counter;
   }
 
-  /** Quick and generous; callers read its `bounds`. */
+  /** A box that is quick to compute, but may be too large. Callers read its `bounds`. */
   getApproximateBounds(): ControlPointBounds {
     const path = new ControlPointBounds();
     this.runOn({ path });
     return path;
   }
 
-  /** The box of the drawn curve; 0 in all for a path that draws nothing. */
+  /** The box of the drawn curve. All values are 0 if the path draws nothing. */
   getCurveBounds(): Rect {
     const path = new CurveBounds();
     this.runOn({ path });
@@ -372,9 +372,9 @@ export class PathData {
     return this.replace(path.cmds);
   }
 
-  /** Makes the path the outline of its stroke; without width, nothing is left. */
+  /** Replaces the path by the outline of its stroke. With width 0, nothing is left. */
   stroke({ simplifyIntersect = false, ...options }: StrokeOptions & { simplifyIntersect?: boolean }): this {
-    // The kit takes 0 for a missing width, and that for 1.
+    // The kit would take 0 for a missing width, and use 1.
     if (options.width === 0) return this.replace([]);
     const text = withKitPaths((keep) => {
       const path = strokeKitPath(keep(pathDataToKitPath(this)), this._toSkStrokeOpts(options), keep);
@@ -389,7 +389,7 @@ export class PathData {
     return toKitStrokeOptions(options);
   }
 
-  /** A new path, grown by the offset or, when it is negative, shrunk. */
+  /** Returns a new path, grown by the offset or, if that is negative, shrunk. */
   offsetPath(offset = 0, strokeOptions: StrokeOptions = {}, matrix?: Matrix): PathData {
     return parsePathString(
       offsetPathString(this.clone().closeMeetingEnds(), {
@@ -418,7 +418,7 @@ export function appendParsedPath(parsed: ParsedPath, pathData: PathData): PathDa
   return pathData;
 }
 
-/** The box that a browser's SVG engine gives for the path. */
+/** The same box that a browser computes for an SVG path. */
 export function measureSvgPathBBox(text: string): Rect {
   return parsePathString(text).getCurveBounds();
 }

@@ -10,11 +10,11 @@ import { PathData, parsePathString } from './path-data';
 import { type Later, runLater, runNow, type Steps, settled } from './steps';
 import type { Size } from './types';
 
-/** What the choice of the route asks of the display that a path came from. */
+/** What has to be known of a path's display to choose how its offset is computed. */
 export interface PathOrigin extends Size {
   type: string;
   fillRule?: FillRule;
-  /** Set for texts in a font whose glyphs are bare lines. */
+  /** Set for texts in fonts whose signs are mere lines. */
   isSingleLine?: boolean;
 }
 
@@ -23,19 +23,19 @@ export interface PathObject extends PathRecord {
 }
 
 export interface OffsetOptions<Stroke = PathData | undefined> {
-  /** Positive grows, negative shrinks, 0 gives the path itself. */
+  /** Positive values grow the path, negative ones shrink it, and 0 returns it unchanged. */
   offset?: number;
   strokeOpts?: KitStrokeOptions;
   /** Traces the painted stroke of a path text. */
   getStrokePathByPotrace?: (text: string) => Stroke;
-  /** Keeps holes, which are filled otherwise. */
+  /** Keeps holes. By default they are filled. */
   keepInner?: boolean;
 }
 
 const MOST_COMMANDS = 500;
 const LARGE_OFFSET_RATIO = 0.4;
 
-/** `offsetPath` computes its unions where the service does; the synchronous form in place. */
+/** `offsetPath` uses the service for boolean operations, the synchronous form computes them itself. */
 export function offsetPath(
   path: PathObject,
   { boolService, ...options }: OffsetOptions<Later<PathData | undefined>> & { boolService: BoolService },
@@ -52,7 +52,7 @@ export function offsetPathSync(
   return runNow(offsetSteps(path, options, isTraced, boolOp));
 }
 
-/** Whether to trace a painted stroke: dense paths and large offsets ask too much of the kit. */
+/** Whether to paint the stroke and trace it. For dense paths and large offsets, the kit would take too long. */
 export function isUsePotrace({
   path,
   offset = 0,
@@ -88,7 +88,7 @@ export function* offsetSteps(
   if (offset === 0) return withKitPaths((keep) => toResult(keep(toKitPath({ path }))));
   const byKit = () => generateStrokeBySkia(path, offset, strokeOpts);
   const byPotrace = () => getPotraceStroke(path, offset, getStrokePathByPotrace);
-  // Each way of stroking stands in for the other one.
+  // If one way of making the stroke fails, the other one is tried.
   const stroke = isTraced ? ((yield* byPotrace()) ?? byKit()) : (byKit() ?? (yield* byPotrace()));
   if (!stroke) throw new Error('The stroke for a path offset could not be made');
   const closed = path.data.clone().trimOpenedContour();
@@ -111,7 +111,10 @@ export function* offsetSteps(
   );
 }
 
-/** For painters: their stroke of a dot that is smaller than the stroke is wide has a hole, unless the dot is a polygon. */
+/**
+ * Turns small contours into polygons. When a canvas strokes a curve that is smaller than the stroke is wide, it leaves a
+ * hole.
+ */
 export function withoutTightCurves(path: PathData, strokeWidth: number): PathData {
   let isSame = true;
   const contours = [...path.iterateContoursAsPathData()].map((contour) => {
@@ -123,7 +126,7 @@ export function withoutTightCurves(path: PathData, strokeWidth: number): PathDat
   return isSame ? path : PathData.fromCommands(contours.flatMap(({ commands }) => commands));
 }
 
-/** The outline of the stroke that covers the offset on both sides; nothing when the kit cannot compute it. */
+/** The outline of a stroke that covers the offset on both sides. Undefined if the kit can't compute it. */
 function generateStrokeBySkia(
   path: PathObject,
   offset: number,
@@ -132,7 +135,7 @@ function generateStrokeBySkia(
   return withKitPaths((keep) => {
     const data = offset < 0 ? path.data.clone().trimOpenedContour() : path.data;
     const line = keep(toKitPath({ path: { ...path, data } }));
-    // Contours that overlap have no edge inside of the area, which would be cut there.
+    // Removes the edges between overlapping contours. The shrunk area would otherwise be cut there.
     if (offset < 0) line.simplify();
     const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) }, keep);
     if (!stroke.simplify()) {
@@ -155,7 +158,7 @@ function* getPotraceStroke(
   return stroke && { dPath: stroke.toString(), fillRule: path.fillRule ?? FillRule.NONZERO };
 }
 
-/** Where the area ends: contours that overlap also run through its middle. */
+/** The outer edge of the area, without edges between overlapping contours. */
 function edgeOf(path: PathObject): PathData {
   return withKitPaths((keep) => {
     const data = path.data.clone().trimOpenedContour();

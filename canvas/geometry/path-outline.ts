@@ -11,33 +11,33 @@ import { strokeTraceByPotrace } from './stroke-trace';
 
 export interface OutlineOptions {
   dataSource?: string | unknown[];
-  /** The display of the path text with the same index. */
+  /** For each path text, its display. */
   pathOrigin?: (PathOrigin | undefined)[];
-  /** Of the path text with the same index, where it isn't that of its display. */
+  /** For each path text, its fill rule, if that differs from its display's. */
   fillRules?: (FillRule | undefined)[];
-  /** The distance; `dir` gives the direction. */
+  /** The distance, always positive. `dir` chooses the direction. */
   offset?: number;
   dir?: ('inner' | 'external')[];
   join?: CanvasLineJoin;
   cap?: CanvasLineCap;
   miter_limit?: number;
-  /** Keeps holes, unless false. */
+  /** Keeps holes. On by default. */
   keepInner?: boolean;
 }
 
 export interface Outlines {
-  /** The inner outline first. */
+  /** If both are wanted, the inner outline comes first. */
   outlinePath: string[];
 }
 
 type Compute = (operation: BoolOperation) => Later<BoolResult>;
 
-/** The outlines around path texts, or inside of them. Never fails: what was made before an error is the result. */
+/** The outlines around path texts, or inside of them. Never fails: after an error, the outlines made so far are returned. */
 export function getOutlinePath({
   boolService,
   ...options
 }: OutlineOptions & { boolService: BoolService }): Promise<Outlines> {
-  // Each path takes a moment, and a design has thousands.
+  // Each path takes a moment, and a design may have thousands, so other work can run in between.
   const pause = createPauses();
   const compute: Compute = async (operation) => {
     await pause();
@@ -101,7 +101,7 @@ function toPathObjects({ dataSource = [], pathOrigin = [], fillRules = [] }: Out
   });
 }
 
-/** The display itself may be gone when its turn comes. */
+/** Copies the fields, as the display may be destroyed before its path is computed. */
 const stateOf = ({ type, width, height, fillRule, isSingleLine }: PathOrigin): PathOrigin => {
   return { type, width, height, fillRule, isSingleLine };
 };

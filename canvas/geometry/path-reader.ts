@@ -1,14 +1,20 @@
-/** A letter and its values, as SVG path data has them: small letters count from the end of the command before. */
+/**
+ * A command of SVG path data: a letter and its values. With a small letter they are relative to the end of the command
+ * before.
+ */
 export type PathSegment = [letter: string, ...values: number[]];
 
 const VALUE_COUNTS: Record<string, number> = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 };
 
 const LETTER = /\s*([MLHVCSQTAZ])\s*/iy;
 const NUMBER = /([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*(,?)\s*/iy;
-/** The flags of an arc may stand without anything between them. */
+/** No separator is needed after the flags of an arc. */
 const FLAG = /([01])\s*(,?)\s*/y;
 
-/** Reads up to the first mistake, as browsers do. In time with the text's length, however many values follow a letter. */
+/**
+ * Reads up to the first mistake, as browsers do. The time grows only in proportion to the text's length, even if thousands
+ * of values follow one letter.
+ */
 export function readPathSegments(text: string): PathSegment[] {
   const segments: PathSegment[] = [];
   let at = 0;
@@ -34,12 +40,12 @@ export function readPathSegments(text: string): PathSegment[] {
         isMoreExpected = value[2] === ',';
       }
       segments.push(segment);
-      // Further points of a move are lines.
+      // Further points after a move are lines.
       if (letter === 'M') letter = 'L';
       if (letter === 'm') letter = 'l';
     }
   }
-  // The first move has nothing to count from.
+  // The first move is always absolute.
   if (segments.length > 0) segments[0]![0] = 'M';
   return segments;
 }

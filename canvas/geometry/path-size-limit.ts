@@ -3,7 +3,7 @@ import { addPointToBounds, boundsToRect, emptyBounds } from './rects';
 import { clampSizeToLimits } from './sizes';
 import type { Matrix, Rect } from './types';
 
-/** The matrix that shrinks a path into a square of this size; nothing when it fits already. */
+/** The matrix that shrinks a path into a square of this size. Undefined if the path already fits. */
 export function getPathSizeLimitMatrix({
   dPath,
   maxSize,
@@ -22,7 +22,7 @@ export function getPathSizeLimitMatrix({
   return { a, b: 0, c: 0, d, tx: withOffset ? -box.x * a : 0, ty: withOffset ? -box.y * d : 0 };
 }
 
-/** As generous as the path kit's, which records have to load without. */
+/** The box of all control points, as the path kit computes it. Records must also load without the kit. */
 function controlPointBox(dPath: string): Rect {
   const bounds = emptyBounds();
   for (const { values } of parsePathString(dPath).commands) {

@@ -2,12 +2,12 @@ import { log } from './log';
 import type { PathCommand } from './path-command';
 import type { Point } from './types';
 
-/** What stands between the parts of a path text; the defaults write M0,0L1,1C1,2 3,4 5,6Z. */
+/** The separators in a path text. The defaults write M0,0L1,1C1,2 3,4 5,6Z. */
 export interface PathTextOptions {
   cmdSeparator?: string;
-  /** After a move, where it differs from the other commands. */
+  /** After a move, if that differs from other commands. */
   moveSeparator?: string;
-  /** Before a close, likewise. */
+  /** Before a close, if that differs from other commands. */
   closeSeparator?: string;
   /** Between a letter and its first number. */
   letterSeparator?: string;
@@ -15,14 +15,14 @@ export interface PathTextOptions {
   numberSeparator?: string;
 }
 
-/** M 0 0 L 1 1 Z */
+/** Writes M 0 0 L 1 1 Z. */
 export const SPACED_PATH_TEXT: PathTextOptions = {
   cmdSeparator: ' ',
   letterSeparator: ' ',
   numberSeparator: ' ',
 };
 
-/** M0 0 L1 1L2 2 Z */
+/** Writes M0 0 L1 1L2 2 Z. */
 export const POLYGON_PATH_TEXT: PathTextOptions = {
   moveSeparator: ' ',
   closeSeparator: ' ',
@@ -89,7 +89,7 @@ export function writePath(commands: Iterable<PathCommand>, options?: PathTextOpt
   return new PathStringifier(options).appendBatch(commands).toString();
 }
 
-/** The commands of a polyline, closed unless told otherwise. */
+/** The commands of a polyline, which is closed by default. */
 export function polygonCommands(points: Point[], { close = true } = {}): PathCommand[] {
   const commands = points.map(
     ({ x, y }, index): PathCommand => ({ type: index === 0 ? 'M' : 'L', values: [x, y] }),

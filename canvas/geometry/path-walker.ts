@@ -2,7 +2,7 @@ import { log } from './log';
 import type { PathCommand } from './path-command';
 import { arcToCurves } from './svg-path';
 
-/** What a walk drives; the walker tells where the segment and its contour start. */
+/** Receives the commands of a path. The walker knows the start of the present segment and of its contour. */
 export interface PathRecorder {
   moveTo(x: number, y: number, walker: PathCommandWalker): void;
   lineTo(x: number, y: number, walker: PathCommandWalker): void;
@@ -17,7 +17,7 @@ export interface PathRecorder {
     walker: PathCommandWalker,
   ): void;
   closePath(walker: PathCommandWalker): void;
-  /** Only for walkers that keep arcs. */
+  /** Only called if the walker keeps arcs. */
   ellipticalArcTo?(
     rx: number,
     ry: number,
@@ -32,19 +32,19 @@ export interface PathRecorder {
 
 export interface WalkerOptions {
   path: PathRecorder;
-  /** Turns arcs into curves, unless false. */
+  /** Converts arcs to curves. On by default. */
   unArc?: boolean;
 }
 
 type Values = [number, number, number, number, number, number, number];
 
-/** Replays stored commands into a recorder. */
+/** Sends stored commands to a recorder. */
 export class PathCommandWalker {
   startX = 0;
   startY = 0;
   fromX = 0;
   fromY = 0;
-  /** Counts the contours that hold a move and at least one drawing command. */
+  /** The number of contours so far. A contour needs a move and at least one drawing command. */
   contourIndex = 0;
 
   private readonly path: PathRecorder;
@@ -70,7 +70,7 @@ export class PathCommandWalker {
       log.error('Invalid Command:', type, values);
       return;
     }
-    // Drawing goes on where the last contour began.
+    // Without a move, drawing continues at the start of the last contour.
     if (this.commandsInContour === 0) this.startContour(this.startX, this.startY);
     if (type === 'A' && this.unArc) {
       for (const piece of arcToCurves(command, { x: this.fromX, y: this.fromY })) this.draw(piece);

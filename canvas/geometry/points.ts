@@ -22,9 +22,9 @@ export function pointAngle(a: Point, b: Point): number {
   return Math.atan2(b.y - a.y, b.x - a.x);
 }
 
-/** Directions on one line, whichever way they point. */
+/** Whether two directions are parallel, whichever way they point. */
 export function anglesCollinear(angle1: number, angle2: number, tolerance = ANGLE_TOLERANCE): boolean {
-  // Opposite directions may come out a little less than half a turn apart.
+  // Rounding errors may make opposite directions a little less than half a turn apart.
   const beyond = Math.abs(angle1 - angle2) % Math.PI;
   return Math.min(beyond, Math.PI - beyond) < tolerance;
 }
@@ -63,7 +63,7 @@ export function foldAngle(degrees: number): number {
   return folded > 90 ? 180 - folded : folded;
 }
 
-/** A direction on the page, seen in the box of an object that is scaled by the ratio on one axis. */
+/** Converts a direction on the page to one in the box of an object that is scaled by the ratio on one axis. */
 export function getObjBoundAngleFromGlobalAngle(degrees: number, ratio: number): number {
   const folded = degToRad(foldAngle(degrees));
   const turn = radToDeg(Math.atan(Math.tan(folded) * ratio) - folded);

@@ -1,7 +1,7 @@
 import { pointDistance } from './points';
 import type { Point } from './types';
 
-/** The point of the lines that lies nearest to the given one. Lines are flat lists of coordinates. */
+/** The point on the lines that is nearest to the given one. Lines are flat lists of coordinates. */
 export function nearestOnPolylines(
   point: Point,
   lines: Iterable<ArrayLike<number>>,

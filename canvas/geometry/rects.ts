@@ -37,7 +37,7 @@ export function pointsRect(points: Iterable<Point>): Rect {
   return boundsToRect(pointsBounds(points));
 }
 
-/** Clockwise on the screen, from the top left. */
+/** The corners, clockwise from the top left. */
 export function boundsCorners({ minX, minY, maxX, maxY }: Bounds, matrix: Matrix = IDENTITY): Point[] {
   return [
     { x: minX, y: minY },
@@ -51,17 +51,17 @@ export function rectCorners({ x, y, width, height }: Rect, matrix?: Matrix): Poi
   return boundsCorners({ minX: x, minY: y, maxX: x + width, maxY: y + height }, matrix);
 }
 
-/** Makes the rectangle the box of its own transformed corners. */
+/** Replaces the rectangle by the upright box around its transformed corners. */
 export function transformRectBounds<R extends Rect>(rect: R, matrix: Matrix): R {
   return Object.assign(rect, pointsRect(rectCorners(rect, matrix)));
 }
 
-/** Asks the outer rectangle itself, so that its own rule for points on its edges holds. */
+/** Uses the outer rectangle's own `contains`, with its rule for points on the edges. */
 export function rectContainsRect(outer: { contains(x: number, y: number): boolean }, inner: Rect): boolean {
   return rectCorners(inner).every(({ x, y }) => outer.contains(x, y));
 }
 
-/** Touching edges do not overlap. */
+/** Rectangles that only touch don't overlap. */
 export function rectsOverlap(
   x1: number,
   y1: number,
@@ -75,7 +75,7 @@ export function rectsOverlap(
   return x1 < x2 + w2 && x1 + w1 > x2 && y1 < y2 + h2 && y1 + h1 > y2;
 }
 
-/** Where the top-left corner lies after the rectangle turned about the pivot. */
+/** The top-left corner of a rectangle after it was turned about the pivot. */
 export function rotatedRectCorner({ x, y, width, height }: Rect, angle: number, pivot?: Point): Point {
   const centre = rotatePoint({ x: x + width / 2, y: y + height / 2 }, angle, pivot);
   const corner = rotatePoint({ x: -width / 2, y: -height / 2 }, angle);
@@ -90,7 +90,7 @@ export function pointInBounds(
   return x >= minX - tolerance && x <= maxX + tolerance && y >= minY - tolerance && y <= maxY + tolerance;
 }
 
-/** 0 inside; the gaps are scaled, so that a display's own units can be compared with a view's. */
+/** 0 for points inside. The distances are scaled, so that a display's units can be compared with a view's. */
 export function pointToRectDistance(
   x: number,
   y: number,

@@ -1,4 +1,4 @@
-/** How far a corner's control points lie from the corner, as a part of the radius. */
+/** The distance of the control points from the corner, as a fraction of the radius. */
 const CORNER = 1 - 0.5522847498;
 
 /** A `PathData` or a graphics object. */

@@ -3,7 +3,7 @@ import type { CurveOptions } from './curve-settings';
 import type { PathCommand } from './path-command';
 import type { PathCommandWalker, PathRecorder } from './path-walker';
 
-/** All contours as one flat list of coordinates; a close repeats the contour's start. */
+/** All contours as one flat list of coordinates. For a closed contour, its start is repeated at the end. */
 export class PointCollector implements PathRecorder {
   readonly points: number[] = [];
   private readonly sampler: CurveSampler;
@@ -41,7 +41,7 @@ export class PointCollector implements PathRecorder {
   }
 }
 
-/** Counts what a `PointCollector` would collect. */
+/** Counts the points that a `PointCollector` would collect. */
 export class PointCounter implements PathRecorder {
   pointsNum = 0;
   private readonly sampler: CurveSampler;

@@ -3,7 +3,7 @@ import type { Point } from './types';
 
 export type Segment = readonly [Point, Point];
 
-/** True when the segments meet, ends included; parallel ones never do. */
+/** Whether the segments meet, including their ends. Parallel segments never do. */
 export function segmentsCross(p1: Point, p2: Point, p3: Point, p4: Point): boolean {
   const d = (p1.x - p2.x) * (p3.y - p4.y) - (p1.y - p2.y) * (p3.x - p4.x);
   if (d === 0) return false;
@@ -24,7 +24,7 @@ export function pointToSegmentDistance(p: Point, a: Point, b: Point): number {
   return pointDistance(p, { x: a.x + along * dx, y: a.y + along * dy });
 }
 
-/** Even-odd; the polygon closes itself. */
+/** By the even-odd rule. The polygon is closed automatically. */
 export function pointInPolygon(point: Point, polygon: Point[]): boolean {
   const p = roundPointToMicro(point);
   const vertices = polygon.map(roundPointToMicro);

@@ -4,7 +4,7 @@ import { degToRad } from './points';
 import { heartPath, regularPolygonPoints, sectorPath, starPoints, trapezoidPoints } from './shapes';
 import type { Point } from './types';
 
-/** Parameters of the shapes; `outerRadius` is 0.5 and `innerRadius` 0 unless given. */
+/** The parameters of the shapes. `outerRadius` is 0.5 and `innerRadius` 0 by default. */
 export interface ShapeParams {
   arc: { outerRadius?: number; innerRadius?: number; startAngle: number; endAngle: number };
   circleRing: { outerRadius?: number; innerRadius?: number };
@@ -23,7 +23,7 @@ export function polygonsText(polygons: Point[][]): string {
   );
 }
 
-/** The path text of every shape at unit size, for a component's template to scale. */
+/** The path text of each shape at unit size, which a component's template scales. */
 export const SHAPE_TEXTS: { [S in keyof ShapeParams]: (params: ShapeParams[S]) => string } = {
   arc: ({ outerRadius = 0.5, innerRadius = 0, startAngle, endAngle }) =>
     curvesText(sectorPath(outerRadius, innerRadius / outerRadius, degToRad(startAngle), degToRad(endAngle))),

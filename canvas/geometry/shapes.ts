@@ -4,7 +4,7 @@ import { lerpPoint, rotatePoint } from './points';
 import type { Matrix, Point, Size } from './types';
 
 const FULL_TURN = 2 * Math.PI;
-/** Equal angles still give a sliver, which can be seen and changed. */
+/** The smallest angle. Without it, a sector with equal angles would be invisible and couldn't be changed. */
 const SLIVER = 0.000001;
 
 /** A sector, ring or circle about the origin; the hole's radius is `innerRatio` of the outer one. */
@@ -57,7 +57,7 @@ function moveAsLine([move, ...others]: PathCommand[]): PathCommand[] {
   return [{ type: 'L', values: move!.values }, ...others];
 }
 
-/** A move and its cubic curves, transformed and run backwards: a hole for the contour that they draw. */
+/** Transforms and reverses a move and its cubic curves, which makes a hole in the contour that they draw. */
 export function reverseScaledCurves(commands: PathCommand[], matrix: Matrix): PathCommand[] {
   const points: Point[] = [];
   for (const { values } of commands) {
@@ -75,23 +75,25 @@ export function reverseScaledCurves(commands: PathCommand[], matrix: Matrix): Pa
 
 export interface PolygonOptions extends Size {
   count: number;
-  /** Above 0, a second list holds the same shape as a hole, scaled by it. */
+  /** If above 0, a second list has the same shape as a hole, scaled by this factor. */
   innerRadius?: number;
 }
 
-/** Corners are turned on a circle of height 1 and then stretched to their box, which may be flat. */
+/** Corners are computed on a circle of height 1 and then stretched to their box, which may be flat. */
 const CENTRE: Point = { x: 0.5, y: 0.5 };
 const TIP: Point = { x: 0.5, y: 0 };
 
-/** With more, nobody can tell it from a circle, and a design from elsewhere could ask for more than a phone can hold. */
+/** A polygon with more corners looks like a circle. A design from a stranger could ask for more than a phone can hold. */
 const MOST_CORNERS = 10_000;
 
-/** Vertices in a box at the origin, from the top middle clockwise. */
+/** The corners in a box at the origin, clockwise from the top middle. */
 export function regularPolygonPoints({ count, innerRadius = 0, ...size }: PolygonOptions): Point[][] {
   return withHole(turnedAboutCentre([TIP], Math.min(count, MOST_CORNERS), size), innerRadius, size);
 }
 
-/** As a regular polygon, with an inner vertex after each tip, at `innerScale` of the way from the centre. */
+/**
+ * Like a regular polygon, but with an inner corner after each tip, whose distance from the centre is scaled by `innerScale`.
+ */
 export function starPoints({
   count: wanted,
   innerScale,
@@ -120,7 +122,7 @@ function withHole(points: Point[], innerRadius: number, { width, height }: Size)
   return [points, points.map((point) => lerpPoint(centre, point, innerRadius)).reverse()];
 }
 
-/** `top` and `bottom` are the lengths of these edges as parts of the width. */
+/** `top` and `bottom` are the lengths of these edges as fractions of the width. */
 export function trapezoidPoints({
   width,
   height,
@@ -137,7 +139,7 @@ export function trapezoidPoints({
   ];
 }
 
-/** A heart about 1 across; each number at 0.5 gives the plain one. */
+/** A heart with a width of about 1. With 0.5 for each number it has its plain form. */
 export function heartPath(pointiness: number, tilt: number, plumpness: number): PathCommand[] {
   const tip = { x: 0, y: 0.454609 };
   const turn = matrixOf(

@@ -5,13 +5,13 @@ import { pointToSegmentDistance } from './segments';
 import type { Point } from './types';
 
 export interface SimplifyOptions {
-  /** How far the path may move away from where it was. */
+  /** How far the new path may lie from the old one. */
   tolerance: number;
-  /** Contours that reach no further in either direction are left out. */
+  /** Contours that are smaller than this in both directions are left out. */
   smallest?: number;
 }
 
-/** The commands of a path with fewer of them. Curves that are nearly straight become lines, the others stay. */
+/** Reduces the commands of a path. Nearly straight curves become lines, all others stay. */
 export function* simplifyPath(
   path: PathData,
   { tolerance, smallest = 0 }: SimplifyOptions,
@@ -51,7 +51,7 @@ function extentOf(contour: PathCommand[]): number {
   return Math.max(maxX - minX, maxY - minY);
 }
 
-/** A curve stays within the hull of its control points. */
+/** A curve never leaves the hull of its control points, so only these are checked. */
 function isNearlyStraight(from: Point, { values }: PathCommand, tolerance: number): boolean {
   const to = { x: values.at(-2)!, y: values.at(-1)! };
   for (let at = 0; at < values.length - 2; at += 2) {
@@ -68,7 +68,10 @@ function* linesThrough(points: Point[], tolerance: number): Generator<PathComman
   }
 }
 
-/** Douglas and Peucker's choice, without recursion: outlines may have a million points. */
+/**
+ * The points that the Douglas-Peucker algorithm keeps. It is written without recursion, as outlines may have a million
+ * points.
+ */
 function keptPoints(points: Point[], tolerance: number): Uint8Array {
   const kept = new Uint8Array(points.length);
   kept[0] = 1;

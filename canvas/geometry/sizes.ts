@@ -3,7 +3,7 @@ import type { Matrix, Point, Rect, Size } from './types';
 export interface FitOptions {
   width?: number;
   height?: number;
-  /** "contain" unless it says "cover". */
+  /** "contain" by default, or "cover". */
   fitMode?: string;
 }
 
@@ -16,7 +16,7 @@ export interface SizeLimits {
 
 const isGiven = (side: number | undefined): side is number => Number.isFinite(side);
 
-/** The size scaled to the given sides; the ratio stays. */
+/** Scales a size to the given sides and keeps its ratio. */
 export function fitSizeByMode(
   { width, height }: Size,
   { width: toWidth, height: toHeight, fitMode }: FitOptions,
@@ -37,7 +37,9 @@ export function fitSizeByMode(
   return { width, height };
 }
 
-/** Grows a size to its minima, then shrinks it to its maxima; crossed limits change places. */
+/**
+ * Enlarges a size to its minima, then reduces it to its maxima. If a minimum is above its maximum, the two are exchanged.
+ */
 export function clampSizeToLimits(size: Size, limits: SizeLimits): Size {
   const [minWidth, maxWidth] = inOrder(limits.minWidth, limits.maxWidth);
   const [minHeight, maxHeight] = inOrder(limits.minHeight, limits.maxHeight);
@@ -79,7 +81,7 @@ export function alignOffset(align: string, containerLength: number, length: numb
   return align === 'center' ? (containerLength - length) / 2 : 0;
 }
 
-/** How much of its own width and height a box lies left of and above the point. */
+/** For each mode, the parts of a box's width and height that lie to the left of the point and above it. */
 const ALIGN_MODES: Record<string, [number, number]> = {
   center: [0.5, 0.5],
   leftTop: [0, 0],
@@ -114,13 +116,13 @@ export function rulerStep({
   return RULER_STEPS.find((step) => units <= step * MOST_STEPS) ?? 5000;
 }
 
-/** Shrinks a size into the box, and never grows it. */
+/** Shrinks a size to fit into the box, but never enlarges it. */
 export function fitWithin(w: number, h: number, maxW: number, maxH: number): Size {
   const factor = Math.min(1, maxW / w, maxH / h);
   return { width: w * factor, height: h * factor };
 }
 
-/** The scale, or the largest one below it at which the source still fits into the maxima. */
+/** The scale, reduced if the scaled source would exceed the maxima. */
 export function cappedScale({
   srcWidth,
   srcHeight,
@@ -138,7 +140,7 @@ export function cappedScale({
   return Number.isFinite(maxWidth) && Number.isFinite(maxHeight) && Number.isFinite(scale) ? scale : scaleNum;
 }
 
-/** Scales a box to fit into another one and centres it there. "shrink" never enlarges it, "grow" never makes it smaller. */
+/** Scales a box to fit into another one and centres it there. "shrink" never enlarges it, and "grow" never shrinks it. */
 export function fitRectMatrix(rect: Rect, target: Rect, mode: 'both' | 'shrink' | 'grow' = 'both'): Matrix {
   const fit = Math.min(target.width / rect.width, target.height / rect.height);
   const isAsked = {

@@ -1,16 +1,17 @@
 /**
- * Work that can run at once or wait in between: it yields whatever may come later. Both forms of an operation share it.
+ * Work that can run at once or with pauses. It yields values that may be promises, so that the synchronous and the
+ * asynchronous form of an operation share the code.
  */
 export type Steps<T> = Generator<unknown, T, unknown>;
 
 export type Later<T> = T | Promise<T>;
 
-/** Inside of steps: `const result = yield* settled(mayBeAPromise)`. */
+/** Waits for a value inside of steps: `const result = yield* settled(mayBeAPromise)`. */
 export function* settled<T>(value: Later<T>): Generator<Later<T>, T, unknown> {
   return (yield value) as T;
 }
 
-/** For steps that yield no promise. */
+/** Runs steps that yield no promises. */
 export function runNow<T>(steps: Steps<T>): T {
   let step = steps.next();
   while (!step.done) step = steps.next(step.value);

@@ -13,12 +13,15 @@ export interface PaintedStrokeOptions {
 }
 
 const PIXELS_PER_UNIT = 8;
-/** In pixels. Small offsets are painted finer, up to this area: a tap that stops a machine waits for the tracing. */
+/**
+ * In pixels. Up to this area, small offsets are painted finer. It is limited, as a tap that stops a machine has to wait for
+ * the tracing.
+ */
 const FINE_AREA = 500_000;
-/** Phones paint nothing on larger surfaces, and silently. */
+/** Phones paint nothing on larger canvases and report no error. */
 const LONGEST_SIDE = 4096;
 
-/** Paints the stroke that covers the offset on both sides; nothing where there is no canvas. */
+/** Paints a stroke that covers the offset on both sides. Undefined if there is no canvas. */
 export function getShotBySvgFromOffsetSync({
   offset = 2,
   miter_limit = 4,
@@ -56,7 +59,7 @@ export function getShotBySvgFromOffsetSync({
   return { canvas, bbox, strokeWidthScale, magnification };
 }
 
-/** The outline of a painted stroke, in the units of the path. */
+/** The outline of a painted stroke, in the path's units. */
 export function strokeTraceByPotrace(options: PaintedStrokeOptions): PathData | undefined {
   const shot = getShotBySvgFromOffsetSync(options);
   if (!shot) return undefined;

@@ -8,13 +8,13 @@ import type { Matrix, Point } from './types';
 export type ParsedPath = ReturnType<typeof svgpath>;
 
 export interface TransformPathOptions {
-  /** Gives the path in the space of this matrix. */
+  /** Converts the path to coordinates relative to this matrix. */
   relMat?: Matrix;
-  /** Decimals of every number; nothing or 0 rounds nothing. */
+  /** The number of decimals. By default, or with 0, numbers aren't rounded. */
   fractionPrecision?: number;
 }
 
-/** Reads SVG path text, or takes commands, and applies the matrix; its text or its commands are the result. */
+/** Applies the matrix to SVG path text or to commands. The result can be read as text or as commands. */
 export function transformPath(
   path: string | PathCommand[] | ParsedPath,
   matrix?: Matrix,
@@ -28,8 +28,8 @@ export function transformPath(
 }
 
 /**
- * The transformed commands. The library copies each of them several times, and the page would stand still over a long text:
- * only for arcs and with options they still go through it.
+ * Returns the transformed commands. The library copies each command several times, so a long path would block the page. It
+ * is used only for arcs and if there are options.
  */
 export function movedCommands(
   commands: PathCommand[],
@@ -49,11 +49,14 @@ export function movedCommands(
   });
 }
 
-/** The library lays large upright ellipses on their side, so it gets the radii of arcs as parts of the result's size. */
+/**
+ * The library turns large upright ellipses on their side. To avoid that, it gets the radii of arcs divided by the size of
+ * the result.
+ */
 function applyTo(parsed: ParsedPath, { a, b, c, d, tx, ty }: Matrix): void {
   const sizes = new Map<number, number>();
   parsed.segments.forEach((segment, at) => {
-    // Drawings may tell them below 0, which means the same.
+    // Drawings may contain negative radii, which mean the same as positive ones.
     const size =
       Math.max(Math.abs(Number(segment[1])), Math.abs(Number(segment[2]))) * Math.hypot(a, b, c, d);
     if (segment[0] === 'A' && size > 0) sizes.set(at, size);
@@ -84,14 +87,14 @@ function withSegments(segments: PathSegment[]): ParsedPath {
 export function parsedPathCommands(parsed: ParsedPath): PathCommand[] {
   const commands: PathCommand[] = [];
   parsed.abs().iterate(([type, ...values]) => {
-    // A mirrored arc comes with its flag as text.
+    // The library returns the flag of a mirrored arc as text.
     const numbers = type === 'A' ? values.map(Number) : (values as number[]);
     commands.push({ type: type.toUpperCase() as PathCommandType, values: numbers });
   });
   return commands;
 }
 
-/** An arc as cubic curves, or as one line when it has no radius. */
+/** Converts an arc to cubic curves, or to a line if it has no radius. */
 export function arcToCurves(arc: PathCommand, { x, y }: Point = { x: 0, y: 0 }): PathCommand[] {
   if (!arc.values.every(Number.isFinite)) {
     log.error('Invalid arc:', arc.values);

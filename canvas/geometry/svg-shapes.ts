@@ -3,11 +3,11 @@ import { IDENTITY, matrixOf, multiplyMatrices, rotation, scaling, translation } 
 import { degToRad } from './points';
 import type { Matrix } from './types';
 
-/** A shape of an SVG document, as its own path and what places it there. */
+/** A shape of an SVG document: its own path, and the matrix that places it. */
 export interface SvgShape {
   dPath: string;
   matrix: Matrix;
-  /** As the document writes it. */
+  /** As it is written in the document. */
   color?: string;
   isFilled: boolean;
   fillRule: FillRule;
@@ -28,7 +28,7 @@ type Attributes = Record<string, string>;
 const TAG_NAME = /\/?[\w:-]*/y;
 const ATTRIBUTE = /\s*([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/y;
 
-/** The shapes in the order in which they are drawn. Reads texts of any length, also where there is no DOM. */
+/** The shapes in drawing order. Works for texts of any length, and without a DOM. */
 export function* readSvgShapes(svg: string): Generator<SvgShape> {
   const frames: Frame[] = [{ matrix: IDENTITY }];
   for (let at = svg.indexOf('<'); at >= 0; at = svg.indexOf('<', at)) {
@@ -99,7 +99,7 @@ function ellipse(cx: number, cy: number, rx: number, ry: number): string {
   return `M${cx - rx},${cy}a${rx},${ry} 0 1 0 ${2 * rx},0a${rx},${ry} 0 1 0 ${-2 * rx},0Z`;
 }
 
-/** The value of a `transform` attribute; its last step applies first. */
+/** The matrix of a `transform` attribute. Its last step is applied first. */
 export function parseSvgTransform(text: string): Matrix {
   const steps: Matrix[] = [];
   for (const [, name, list] of text.matchAll(/(\w+)\s*\(([^)]*)\)/g)) {

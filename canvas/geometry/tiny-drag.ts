@@ -2,7 +2,7 @@ import type { Point } from './types';
 
 const TINY_DRAG = 5;
 
-/** A drag this small is a tap: only the display on top counts. Sorts the given list by its order, topmost first. */
+/** Such a short drag counts as a tap, which selects only the topmost display. Sorts the given list, topmost first. */
 export function pickTopDisplayOnTinyDrag<T extends { displayOrder: number }>(
   start: Point,
   end: Point,

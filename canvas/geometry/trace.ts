@@ -1,4 +1,4 @@
-// potrace-js derives from potrace, which is under the GPL: nothing else may import it.
+// potrace-js is derived from potrace, which is under the GPL. No other module may import it.
 import { Bitmap, traceBitmap } from 'potrace-js/src/index.js';
 import { PathData } from './path-data';
 
@@ -24,16 +24,16 @@ const TRACE_DEFAULTS: TraceOptions = {
 const OPAQUE = 128;
 const DECIMALS = 3;
 
-/** RGBA pixels, as a canvas gives them. */
+/** RGBA pixels, such as an `ImageData`. */
 export interface Pixels {
   width: number;
   height: number;
   data: ArrayLike<number>;
 }
 
-/** The outlines of the opaque areas, holes included, in pixels. */
+/** The outlines of the opaque areas and their holes, in pixels. */
 export function traceAlpha({ width, height, data }: Pixels, options?: Partial<TraceOptions>): PathData {
-  // A transparent margin, so that areas at the edge are closed there.
+  // Adds a transparent margin, so that areas at the edge have a closed outline.
   const bitmap = new Bitmap(width + 2, height + 2);
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {

@@ -1,4 +1,4 @@
-/** A scene-graph point fits, and so does a plain record. */
+/** Scene-graph points and plain objects fit. */
 export interface Point {
   x: number;
   y: number;

@@ -5,7 +5,7 @@ import type { Display } from '../displays/display';
 
 interface RecordRequest {
   props?: RecordProps | ((modes: CanvasModes) => RecordProps);
-  /** The props are the whole record. */
+  /** Whether the record consists only of the props. */
   ignoreSelected?: boolean;
   objs?: Display[];
   options?: RecordOptions;

@@ -24,7 +24,7 @@ test('a display that came without a record comes back when its removal is undone
   expect(ids()).toEqual(['drawn']);
   canvas.undo();
 
-  // Others know by now that it is there, but not what it is like.
+  // By now the history knows its id, but not its attributes.
   canvas.importDisplayJSON([square('later', 40)]);
   canvas.removeElements(['quiet'], true);
   canvas.undo();
@@ -59,7 +59,7 @@ test('undo and redo of a changed photo tell the host which one there is', () => 
   canvas.selectAll();
   canvas.translateSelected({ deltaX: 5 });
   canvas.undo();
-  // A photo is large: nobody is to get it again for a move.
+  // A photo is large, so it must not be sent again after a move.
   expect(canvas.selected[0]!.listenerCount('TEXTURE_UPDATED')).toBe(0);
   told.length = 0;
   canvas.updateSelectedAttributes({ base64: 'data:image/png;base64,new' });
@@ -91,7 +91,7 @@ test('steps in which displays were only moved share all but their places', async
     move();
     states.push(driver.records());
   }
-  // The host keeps whole records.
+  // The host stores whole records.
   expect(told.map((records) => records.length)).toEqual([3, 3, 3, 3]);
   expect(told.map(pathOf)).toMatchObject(states.slice(1).map(pathOf));
   const steps = canvas.operationStack.undoStack.map(({ curAttributes }) => curAttributes!);

@@ -5,10 +5,10 @@ import type { Point } from '../geometry/types';
 
 type Snapshots = ReadonlyMap<string, DisplaySnapshot>;
 
-/** Where a display lies: all that dragging it changes. */
+/** The fields that a drag changes. */
 const PLACE = ['x', 'y', 'offsetX', 'offsetY'] as const;
 const NUMBERS = PLACE.length + 2;
-/** Paths have their offset under older names, too. */
+/** Older names of the offset, which paths also have. */
 const OLDER_PLACE: Partial<Record<string, 'offsetX' | 'offsetY'>> = {
   graphicX: 'offsetX',
   graphicY: 'offsetY',
@@ -34,10 +34,10 @@ const distanceOf = (before: DisplaySnapshot, after: DisplaySnapshot): Point => (
   y: after.matrixByViewport.ty - before.matrixByViewport.ty,
 });
 
-/** Far below what any machine can tell apart. */
+/** Smaller distances are rounding errors, which no machine could notice. */
 const SAME_PLACE = 1e-8;
 
-/** Their looks are those of the text. */
+/** Whether a text's signs have only moved together with it. Their outlines are compared, too; their style is the text's. */
 function areSignsMoved(before: DisplaySnapshot, after: DisplaySnapshot): boolean {
   const [old, signs] = [signsOf(before), signsOf(after)];
   const { x, y } = distanceOf(before, after);
@@ -67,16 +67,16 @@ function isOnlyMoved(before: DisplaySnapshot, after: DisplaySnapshot): boolean {
 }
 
 /**
- * Of displays that were only moved, a step keeps the places, and all else as an earlier step has it: whole records of
- * thousands of displays at every drag would be more than many a phone gives a page.
+ * The snapshots of displays that were only moved. Only their places are kept, and all else is taken from an earlier step:
+ * whole records of thousands of displays at each drag would take more memory than many phones allow.
  */
 class MovedSnapshots implements ReadonlyMap<string, DisplaySnapshot> {
   private readonly places: Float64Array;
-  /** What has become known since, such as the outlines of a late font. */
+  /** Snapshots that were completed later, as when a font has loaded. */
   private readonly replaced = new Map<string, DisplaySnapshot>();
 
   constructor(
-    /** The index of each display's place and earlier record. Steps that move the same displays share it. */
+    /** For each display, the index of its place and of its earlier record. Steps that move the same displays share it. */
     readonly index: ReadonlyMap<string, number>,
     private readonly earlier: readonly DisplaySnapshot[],
     snapshots: Snapshots,
@@ -98,7 +98,7 @@ class MovedSnapshots implements ReadonlyMap<string, DisplaySnapshot> {
     return this.index.has(id);
   }
 
-  /** The earlier record that stands for all but the place. */
+  /** The earlier record, which has everything but the present place. */
   baseOf(id: string): DisplaySnapshot | undefined {
     return this.replaced.get(id) ?? this.earlier[this.index.get(id) ?? -1];
   }
@@ -145,7 +145,7 @@ class MovedSnapshots implements ReadonlyMap<string, DisplaySnapshot> {
   }
 }
 
-/** The snapshots as a step keeps them; `findEarlier` gives those of the steps before. */
+/** The snapshots in the form in which a step keeps them. `findEarlier` returns those of the steps before. */
 export function keepSnapshots(
   snapshots: Snapshots,
   findEarlier: (id: string) => Snapshots | undefined,

@@ -1,13 +1,13 @@
 import { EventEmitter } from '@/common/events';
 
-/** No limit, as a number. */
+/** Stands for "no limit". */
 const UNLIMITED = Number.MAX_VALUE;
 
-/** Keeps the states that undo and redo lead to. What a record holds is its owner's business. */
+/** The states to which undo and redo lead. The owner decides what a record contains. */
 export class OperationStack<T = unknown> extends EventEmitter<{
   UNDO_HISTORY_CAN_DO_CHANGE: [canUndo: boolean, canRedo: boolean];
 }> {
-  /** The state before the first record; never pushed, dropped or cleared. */
+  /** The state before the first record. It is never removed. */
   initOperation: T | undefined;
   private undos: T[] = [];
   private redos: T[] = [];
@@ -57,7 +57,7 @@ export class OperationStack<T = unknown> extends EventEmitter<{
     this.emitCanDoEvent();
   }
 
-  /** Reports nothing: the next report compares with the last one. */
+  /** Doesn't emit an event. The next one is compared with the last that was emitted. */
   clearRedoStack(): void {
     this.redos = [];
   }
@@ -70,7 +70,7 @@ export class OperationStack<T = unknown> extends EventEmitter<{
 
   emitCanDoEvent(): void {
     const { canUndo, canRedo, reported } = this;
-    // First, since a listener may lead to the next report.
+    // Updated first, as a listener may cause the next report.
     this.updateCanDo();
     if (canRedo !== reported.canRedo || canUndo !== reported.canUndo) {
       this.emit('UNDO_HISTORY_CAN_DO_CHANGE', canUndo, canRedo);

@@ -16,19 +16,19 @@ const log = createTaggedLogger('[history]');
 const STANDING = ['visible', 'visibleState', 'enableTransform', 'lockState'];
 const NO_DIFFERENCES = { extra: [], missing: [] };
 
-/** Ids of the displays that came back, were set, and left. */
+/** The ids of the displays that were added, updated and removed. */
 export interface RedrawResult {
   addEles: string[];
   updateEles: string[];
   removeEles: string[];
 }
 
-/** Displays that keep more than their record says. */
+/** Displays with more state than their record has. */
 interface Restorable {
   updateData?(record: DisplaySnapshot, isRedo: boolean): void;
 }
 
-/** Brings the canvas to the state of the stack's top, after the record was undone or redone. */
+/** Updates the canvas to the state at the top of the stack, after `record` was undone or redone. */
 export function redraw(
   context: CanvasContext,
   stack: HistoryStack,
@@ -50,7 +50,7 @@ export function redraw(
   const removed = extra.map((display) => scene.record(display));
   if (extra.length > 0) {
     scene.remove(extra, { deepDestroy: false });
-    // Another tool may end an edit: a new step, which would cost all redo.
+    // Not during an edit: changing the tool would end it, which adds a step and so clears all redo steps.
     if (!context.modes.curSubEditMode) context.modes.updateEditMode(ToolMode.SELECT);
   }
   const updated = restoreDisplays(context, stack, findTouched(displays, ids), record, isRedo);
@@ -66,7 +66,7 @@ export function redraw(
   const selected = selectedIDs.length > 0 ? scene.query(searched) : [];
   selection.select(selected, selectedTags);
 
-  // To a host that saves by itself, an empty picture says that the one it has is still right.
+  // For a host that saves by itself, an empty picture means that the one it has is still valid.
   const tell = (display: Display) => scene.record(display, { texture });
   const records = () => [...added.map(tell), ...removed, ...updated.map(tell)];
   context.changes.announce(changedAttr, records);
@@ -88,13 +88,13 @@ function removeAll(context: CanvasContext, displays: Display[]): RedrawResult {
   return { addEles: [], updateEles: [], removeEles: removed.map(({ id }) => id) };
 }
 
-/** What an undone removal took comes back, even if it had come without a record. */
+/** An undone removal also brings back displays that had been added without a record. */
 function withRemoved(ids: ReadonlySet<string>, { type, curIDs }: OperationRecord): ReadonlySet<string> {
   const unknown = type === 'delete' ? [...(curIDs ?? [])].filter((id) => !ids.has(id)) : [];
   return unknown.length > 0 ? new Set([...ids, ...unknown]) : ids;
 }
 
-/** What has to go and what has to come back. */
+/** The displays that have to be removed, and the ids of those that have to come back. */
 function differences(displays: Display[], wanted: ReadonlySet<string>) {
   const there = new Set(displays.map(({ id }) => id));
   return {
@@ -103,7 +103,7 @@ function differences(displays: Display[], wanted: ReadonlySet<string>) {
   };
 }
 
-/** The displays that the action touched, by their ids: one each, unless something went wrong. */
+/** The displays that the step has changed, by id. More than one display for an id is an error. */
 function findTouched(displays: Display[], ids: ReadonlySet<string>): Map<string, Display[]> {
   const touched = new Map<string, Display[]>();
   const [only] = ids;
@@ -131,7 +131,7 @@ function restoreDisplays(
     }
     const attributes = display && findAttributes(stack, id);
     if (!attributes) continue;
-    // Filled with something else, a template's place keeps its id.
+    // When new content is put into a place of a template, the display keeps its id but may have another type.
     if (display.type !== attributes.type) {
       scene.remove([display], { deepDestroy: false });
       restored.push(...recreateDisplays(context, stack, [id], record));
@@ -139,7 +139,8 @@ function restoreDisplays(
     }
     (display as Restorable).updateData?.(attributes, isRedo);
     if (hasOtherPicture(display, attributes)) announceTexture(context, display);
-    // Merged into the style that is there, a plain colour would keep the gradient that came after it, and no style all.
+    // Cleared first, as the old style is merged into the present one. Otherwise a display without a style, or with a plain
+    // colour, would keep a later gradient.
     display.displayStyle = undefined;
     applyDisplayJSON(display, attributes, view);
     if (display.isWorthKeeping()) restored.push(display);
@@ -151,7 +152,7 @@ function restoreDisplays(
 const hasOtherPicture = (display: Display, { base64 }: DisplaySnapshot) =>
   display.type === DisplayType.BITMAP && !!base64 && base64 !== (display as BitmapDisplay).originBase64;
 
-/** The picture arrives later, and with it the size. */
+/** Announces the display again when its picture has loaded, as only then its size is known. */
 function announceTexture(context: CanvasContext, display: Display): void {
   display.once(DisplayEvent.TEXTURE_UPDATED, () =>
     context.changes.announce('texture', () => [context.scene.record(display, { texture: true })]),
@@ -159,8 +160,8 @@ function announceTexture(context: CanvasContext, display: Display): void {
 }
 
 /**
- * What a display was like in the state at the top: the newest record that knows it says so. Its place in the order may have
- * changed since without a record of its own.
+ * The state of a display at the top of the stack: the newest record that has the display, with the present place in the
+ * order, which may have changed without a record of the display.
  */
 export function findAttributes(stack: HistoryStack, id: string): DisplaySnapshot | undefined {
   const attributes = findNewest(stack, id);
@@ -177,8 +178,8 @@ function findNewest({ undoStack, initOperation }: HistoryStack, id: string): Dis
 }
 
 /**
- * The same for a display that was removed. Whether it was filled follows the canvas's settings too, of which no record
- * tells: the removal has noted it.
+ * The same for a removed display. Whether it was filled also depends on the canvas's settings, which aren't recorded, so the
+ * value noted at the removal is used.
  */
 function findRemoved(stack: HistoryStack, id: string): DisplaySnapshot | undefined {
   const removal = stack.redoStack.at(-1);
@@ -204,7 +205,7 @@ function recreateDisplays(
     else log.warn('can not find attributes for', id);
   }
   const displays = buildDisplays(context, { displayJSONs: records, createNewGroupTag: false });
-  // What came onto the canvas while contours were edited is none of them.
+  // Displays that were added while contours were edited are no contours.
   const pathIds =
     subMode === SubEditMode.COMPOUND_PATH_EDIT ? (data?.pathIds as readonly string[]) : undefined;
   const contours = displays.filter(({ id }) => pathIds?.includes(id));
@@ -222,7 +223,9 @@ function recreateDisplays(
   return displays.filter(({ destroyed }) => !destroyed);
 }
 
-/** What entering and leaving a mode change of displays that needn't be drawn anew: their order, and whether they show. */
+/**
+ * Restores what entering and leaving a mode changes without redrawing: the displays' order, and whether they are visible.
+ */
 export function restoreStanding(
   context: CanvasContext,
   stack: HistoryStack,

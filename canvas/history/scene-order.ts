@@ -1,12 +1,12 @@
 import type { OperationRecord } from '../core/operation-record';
 import type { Display } from '../displays/display';
 
-/** Which displays there are, and how they lie above each other. */
+/** Which displays there are, and in which order. */
 export type SceneOrder = Pick<OperationRecord, 'allIDs' | 'zOrderImage'>;
 
 /**
- * Whether the displays are those of the record, in its order. Compares side by side: looking each of thousands up would
- * take several times as long as the walk itself.
+ * Whether the displays and their order are the same as in the record. Both lists are compared side by side, as looking up
+ * thousands of displays would take several times as long.
  */
 export function isSameOrder(displays: readonly Display[], { allIDs, zOrderImage }: SceneOrder): boolean {
   if (zOrderImage.size !== displays.length || allIDs.size !== displays.length) return false;
@@ -19,8 +19,8 @@ export function isSameOrder(displays: readonly Display[], { allIDs, zOrderImage 
 }
 
 /**
- * Most actions neither add displays nor move them in the order: their records share the lists of the one before, so that
- * a long history of a large design stays small.
+ * The ids and the order of the displays. Most steps don't change them, so their records share the lists of the step before.
+ * This keeps a long history of a large design small.
  */
 export function captureOrder(
   displays: readonly Display[],

@@ -25,7 +25,7 @@ export function snapshotDisplays(
   return { curIDs: new Set(curAttributes.keys()), curAttributes };
 }
 
-/** The displays, and which ones there are in the containers. */
+/** A snapshot of the displays, with the ids of all displays in the containers. */
 export function snapshotForHistory(
   displays: readonly Display[],
   containers: readonly Container[],

@@ -7,14 +7,14 @@ import { pickAt } from '../selection/select';
 import { DisplayType } from '../vocab/display-types';
 import { SubEditMode, ToolMode } from '../vocab/tools';
 
-/** Modes that have a meaning of their own for it. */
+/** Modes that use a double click for something else. */
 const DEAF_MODES: readonly unknown[] = [
   SubEditMode.COMPOUND_PATH_EDIT,
   SubEditMode.TANGENT_LINE_EDIT,
   SubEditMode.COMPONENT_EDIT,
 ];
 
-/** Opens the selected display, when it is one that can be edited from inside. */
+/** Starts to edit the selected display, if it has an editor. */
 export function openByDoubleClick(context: CanvasContext, { screen, world }: PointerInput): void {
   const { modes, options, selection } = context;
   const { enableDBClick } = selection.transformer.options;
@@ -24,7 +24,7 @@ export function openByDoubleClick(context: CanvasContext, { screen, world }: Poi
   if (!display?.enableTransform || others.length > 0) return;
   if (pickAt(context, world) !== display && !selection.transformer.groupBounds.contains(screen)) return;
 
-  // The second press may have begun a drag.
+  // The second press may have started a drag.
   modes.cancelPress();
   if (display.type === DisplayType.TEXT) {
     const text = { target: display, globalPoint: screen, willRecord: true };

@@ -8,8 +8,8 @@ import { PointerManager } from './gestures/pointer-manager';
 const FOLLOWED = ['pointerdown', 'pointermove', 'pointerup'] as const;
 
 /**
- * Gestures are emitted by the object under the first finger, and by the view where there is none. Tools and handles have
- * seen the event before.
+ * Gestures are emitted by the object under the first finger, or by the view if there is none. Tools and handles get the
+ * events first.
  */
 export function followGestures(context: CanvasContext): () => void {
   const { surface, view } = context;
@@ -21,7 +21,7 @@ export function followGestures(context: CanvasContext): () => void {
     if (manager.pointers.length === 0) held = event.target === surface.stage ? view : event.target;
     manager.processPointer(event as unknown as InteractionEvent, held);
   };
-  // The scene graph doesn't listen to that.
+  // The scene graph doesn't listen to `pointercancel`.
   const cancel = (nativeEvent: PointerEvent) => manager.processPointer({ nativeEvent }, held);
 
   void surface.ready.then(() => {

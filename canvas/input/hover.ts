@@ -6,14 +6,14 @@ import type { Display } from '../displays/display';
 import { displaysBelow, pickAt } from '../selection/select';
 import { SubEditMode, ToolMode } from '../vocab/tools';
 
-/** What only displays that can light up offer. */
+/** Members that only displays with a highlight have. */
 type Lit = Display & { highlightBound?(): void; reset?(): void };
 
 const RIGHT_BUTTON = 2;
 const SELECTING_TOOLS: readonly unknown[] = [ToolMode.SELECT, ToolMode.BITMAP_MASK];
 const HOVERING_MODES: readonly unknown[] = [undefined, SubEditMode.COMPOUND_PATH_EDIT];
 
-/** Lights up what a press would select. A finger has nothing to point with, and changes nothing. */
+/** Highlights what a press would select. Does nothing for a finger, which can't point without pressing. */
 export class Hover implements CanvasHover {
   displays: readonly Display[] = [];
   penetrable: readonly Display[] = [];

@@ -8,19 +8,19 @@ import { displaysBelow, pickAt, selectSameGroup, toggleSelected } from '../selec
 
 const RIGHT_BUTTON = 2;
 
-/** A press, or a point of the world in its place. */
+/** A press, or just a point of the world. */
 type Aim = Pick<PointerInput, 'world' | 'button'> | { point: Point; rightClick?: boolean };
 
 const pointOf = (aim: Aim) => ('point' in aim ? aim.point : aim.world);
 const isRightClick = (aim: Aim) => ('point' in aim ? !!aim.rightClick : aim.button === RIGHT_BUTTON);
 
-/** What the pointer is over, and would select. */
+/** The displays under the pointer, and what a press would select. */
 export function inputApi(context: CanvasContext) {
   const { events, hover, scene, selection } = context;
   return {
-    /** What a press there would select. */
+    /** The display that a press there would select. */
     getPenetrableElement: (aim: Aim): Display | undefined => pickAt(context, pointOf(aim), isRightClick(aim)),
-    /** All below the point, hidden and locked ones too, for a list to choose from. */
+    /** All displays below the point, including hidden and locked ones, for a list to choose from. */
     getCurrentPenetrableTargets(aim: Aim): readonly Display[] {
       hover.penetrable = displaysBelow(context, pointOf(aim));
       return hover.penetrable;

@@ -7,19 +7,20 @@ const NO_KEYS = { shiftKey: false, ctrlKey: false, altKey: false, metaKey: false
 
 type PointerType = PointerInput['pointerType'];
 
-/** What takes the pointers before the tools: two fingers on the view. Answers whether it did. */
+/** Gets the pointers before the tools do, as two fingers move the view. Returns whether it has used the input. */
 export interface PointerClaim {
   handlePointer(input: PointerInput, pressed: readonly PointerInput[]): boolean;
 }
 
 /**
- * One road for all pointers. A plugin's handle stops the press that it takes, in the scene graph; every other one leads
- * the tools until it ends. Moves come once a frame. Nobody can keep a second finger from the view.
+ * The way of all pointers to the tools. A press on a plugin's handle is stopped in the scene graph; any other pointer leads
+ * the tools until it is lifted. Moves are delivered once per frame. A second finger always reaches the view, whatever the
+ * first one is doing.
  */
 export class Pointers {
-  /** All that are down, also those that a handle has taken. */
+  /** All pointers that are down, even those on a handle. */
   private readonly pressed = new Map<number, PointerInput>();
-  /** The pointer that the tools follow. */
+  /** The id of the pointer that leads the tools. */
   private leading: number | undefined;
   private isClaimed = false;
   /** The last move of each pointer, until the next frame. */
@@ -34,9 +35,9 @@ export class Pointers {
     const { surface } = context;
     const { canvas, stage } = surface;
     stage.eventMode = 'static';
-    // Everywhere, unless it is another canvas that shows: what nobody sees must not move along.
+    // Pointers are heard everywhere, unless another canvas is shown: a hidden one must not react.
     stage.hitArea = { contains: () => surface.isRendering };
-    // On their way down to the target, where nothing has stopped them yet.
+    // In the capture phase, before any handle can stop the event.
     stage.on('pointerdowncapture', (event) => {
       this.capture(event.nativeEvent as PointerEvent);
       this.press(...this.read('down', event));
@@ -50,12 +51,12 @@ export class Pointers {
     canvas?.addEventListener('lostpointercapture', this.onLost);
   }
 
-  /** So that a release outside of the window, or over another page, arrives too. */
+  /** Makes sure that a release outside of the window or over another element arrives, too. */
   private capture({ isTrusted, pointerId }: PointerEvent): void {
     if (isTrusted) this.context.surface.canvas?.setPointerCapture(pointerId);
   }
 
-  /** The system took the pointer, for a gesture or a window of its own. The scene graph doesn't listen to that. */
+  /** Called when the system takes the pointer away, as for a gesture of its own. The scene graph doesn't listen to that. */
   private readonly onLost = ({ pointerId }: PointerEvent) => {
     const press = this.pressed.get(pointerId);
     if (press) this.handle({ ...press, ...NO_KEYS, phase: 'cancel' }, press.screen);
@@ -82,7 +83,7 @@ export class Pointers {
     return [input, { x, y }];
   }
 
-  /** From the scene graph, or from a test. */
+  /** Also called by tests. */
   handle(input: Omit<PointerInput, 'screen' | 'world'>, screen: Point): void {
     if (input.phase === 'down') {
       this.press(input, screen);
@@ -111,7 +112,10 @@ export class Pointers {
     this.askClaim(full);
   }
 
-  /** The first finger of a new touch: whatever seems to be down still has left unseen, while the phone was asleep. */
+  /**
+   * When the first finger of a new touch comes down, releases pointers that still seem to be down. They were lifted while
+   * the phone was asleep.
+   */
   private forgetLost({
     pointerId,
     pointerType,
@@ -123,7 +127,7 @@ export class Pointers {
     }
   }
 
-  /** No handle has stopped the press. */
+  /** Called if no handle has stopped the press. */
   private lead(pointerId: number): void {
     const press = this.pressed.get(pointerId);
     if (!press || this.isClaimed || this.leading !== undefined) return;
@@ -131,7 +135,7 @@ export class Pointers {
     this.onInput(press);
   }
 
-  /** Delivers the moves that wait for their frame. */
+  /** Delivers the moves that are waiting for the next frame. */
   flush(): void {
     this.cancelFrame?.();
     this.cancelFrame = undefined;
@@ -139,7 +143,7 @@ export class Pointers {
     const moves = [...this.moves.values()];
     this.moves.clear();
     for (const move of moves) if (this.pressed.has(move.pointerId)) this.pressed.set(move.pointerId, move);
-    // Two fingers move the view once.
+    // Asked once for all moves, so that two fingers move the view only once per frame.
     if (this.askClaim(moves[0]!)) return;
     for (const move of moves) {
       const isFree = this.pressed.size === 0;
@@ -162,13 +166,13 @@ export class Pointers {
   private askClaim(input: PointerInput): boolean {
     const wasClaimed = this.isClaimed;
     const isTaken = this.claim.handlePointer(input, [...this.pressed.values()]);
-    // Until the last finger has left.
+    // Claimed until the last finger is lifted.
     this.isClaimed = isTaken && this.pressed.size > 0;
     if (isTaken && !wasClaimed) this.takeBack(input);
     return isTaken;
   }
 
-  /** What a single finger had begun. */
+  /** Cancels what a single finger had begun. */
   private takeBack(input: PointerInput): void {
     const { leading } = this;
     this.leading = undefined;
@@ -186,7 +190,7 @@ export class Pointers {
   }
 }
 
-/** The scene graph knows the event, but never sends it. */
+/** Sends a handle the `pointercancel` event, which the scene graph never does. */
 function tellHandle({ target, source }: PointerInput): void {
   if (target && source && !target.destroyed) target.emit('pointercancel', source);
 }

@@ -5,14 +5,14 @@ import type { KeyInput, PointerInput } from '../core/pointer-input';
 
 export interface StateNodeClass {
   readonly id: string;
-  /** The first one is the state at the start. */
+  /** The first one is the initial state. */
   readonly children?: readonly StateNodeClass[];
   new (context: CanvasContext, parent?: StateNode): StateNode;
 }
 
 /**
- * One state of the user's hand on the canvas: a tool, a step of a drag, an edit mode. A state handles what the pointer
- * does and goes over to a sibling; what it has no handler for, it ignores.
+ * A state of the user's interaction: a tool, a step of a drag, or an edit mode. A state reacts to the pointer and can change
+ * to a sibling. Inputs without a handler are ignored.
  */
 export class StateNode extends EventEmitter<ChannelEvents> {
   static readonly id: string = '';
@@ -37,11 +37,11 @@ export class StateNode extends EventEmitter<ChannelEvents> {
   onPointerDown(_input: PointerInput): void {}
   onPointerMove(_input: PointerInput): void {}
   onPointerUp(_input: PointerInput): void {}
-  /** The press ends without effect: a second finger came, the system took the pointer, or Escape was pressed. */
+  /** The press ends without effect, as a second finger came, the system took the pointer, or Escape was pressed. */
   onCancel(): void {}
   onKey(_input: KeyInput): void {}
 
-  /** To a sibling, which is told the info. */
+  /** Changes to a sibling state, which gets the info. */
   protected transition(id: string, info?: unknown): void {
     this.parent?.enterChild(id, info);
   }
@@ -75,7 +75,7 @@ export class StateNode extends EventEmitter<ChannelEvents> {
     this.onExit();
   }
 
-  /** To this state, then to the one inside of it; one that is entered on the way waits for the next input. */
+  /** Tells this state, then its present child. If the child changes meanwhile, the new one gets only the next input. */
   handlePointer(input: PointerInput): void {
     const child = this.current;
     if (input.phase === 'cancel') {
@@ -88,7 +88,7 @@ export class StateNode extends EventEmitter<ChannelEvents> {
     if (child && child === this.current) child.handlePointer(input);
   }
 
-  /** The innermost state first: it has begun what is to be taken back. */
+  /** The innermost state first, as its changes have to be undone first. */
   cancel(): void {
     this.current?.cancel();
     this.onCancel();
@@ -100,7 +100,7 @@ export class StateNode extends EventEmitter<ChannelEvents> {
     if (child && child === this.current) child.handleKey(input);
   }
 
-  /** For tests and logs: "select.moving". */
+  /** The names of the present states, for tests and logs: "select.moving". */
   get path(): string {
     return this.current ? `${this.own.id}.${this.current.path}` : this.own.id;
   }

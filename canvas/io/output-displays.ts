@@ -10,7 +10,7 @@ import { matrixToArray } from '../geometry/matrix';
 import { approxEqual } from '../geometry/numbers';
 import type { DisplayJSON } from '../vocab/display-json';
 
-/** What stands for several displays: a parametric component. */
+/** A component, which consists of several displays. */
 export type Composed = Display & {
   getOutputElements(): Display[];
   flattenToJSON(
@@ -21,27 +21,27 @@ export type Composed = Display & {
 
 export const isComposed = (display: Display): display is Composed => 'getOutputElements' in display;
 
-/** What machines and files get: of a component its parts. */
+/** The displays for machines and files. A component is replaced by its parts. */
 export function flattenOutputElements(displays: readonly Display[]): Display[] {
   return displays.flatMap((display) => (isComposed(display) ? display.getOutputElements() : display));
 }
 
-/** Until their pictures are there, displays may have no size, and some painters take them as they are. */
+/** Waits until all displays are complete: without their pictures some have no size, or would be painted unfinished. */
 export const whenComplete = (displays: readonly Display[]): Promise<unknown> =>
   Promise.all(flattenOutputElements(displays).map((display) => display.asyncRenderComputeTask()));
 
-/** The parts as displays of their own, where they are: also between what lies below the component and above it. */
+/** The parts of a component as displays of their own, at the same place and between the same neighbours in the order. */
 export function releasedRecords(component: Composed, container: Container): DisplayJSON[] {
   const parts = component.flattenToJSON(container, { releaseComponent: true, texture: true });
   const step = orderStep(parts.length);
   return parts.map((part, at) => ({ ...part, zOrder: component.zOrder + at * step }));
 }
 
-/** Released, the parts of a component have left its group, which may be what hid them. */
+/** Released parts leave their component's group. If that was hidden, the parts have to be hidden themselves. */
 export const hideWithGroup = (parts: DisplayJSON[], group?: GroupEntry): DisplayJSON[] =>
   group?.visible === false ? parts.map((part) => ({ ...part, visibleState: false })) : parts;
 
-/** What a text, a picture and a component tell of themselves. */
+/** Members of texts, pictures and components that tell what is still missing. */
 type Unfinished = Display & {
   isCoarse?: boolean;
   isPictureMissing?: boolean;
@@ -51,15 +51,15 @@ type Unfinished = Display & {
   complete?(): Promise<void>;
 };
 
-/** An empty text, as a plate may have, needs none. */
+/** An empty text needs no font. */
 const lacksFont = (part: Unfinished): boolean => !!part.isFontMissing && part.isVaild();
 
-/** Milliseconds: a network that says nothing would keep a job waiting without end. */
+/** In milliseconds. Without a limit, a job could wait forever for a network that doesn't answer. */
 const FONT_LIMIT = 60_000;
 
 /**
- * What a job has to wait for, if anything: made while a font is still loading, it would lack the texts, or have those of
- * before. One that failed, perhaps for want of a network, is loaded once more.
+ * What a job has to wait for, if anything. Without waiting for a font, it would lack texts or contain old ones. A font that
+ * has failed, perhaps without a network, is tried once more.
  */
 export function loadingFonts(displays: readonly Display[]): Promise<unknown> | undefined {
   const texts = flattenOutputElements(displays).filter(lacksFont);
@@ -67,22 +67,22 @@ export function loadingFonts(displays: readonly Display[]): Promise<unknown> | u
   if (texts.length + components.length === 0) return undefined;
   const late: Unfinished[] = [...texts, ...components];
   const loading = late.map((display) => display.waitForFont?.() ?? display.complete?.());
-  // What has arrived changes the components around it a moment later.
+  // Components are rebuilt a moment after their fonts have arrived.
   const settled = Promise.all(loading).then(() => sleep(0));
   return succeeds(withTimeout(settled, FONT_LIMIT));
 }
 
-/** A job must not be half of the old design. */
+/** Ends the job, which would otherwise contain a part of the old design and a part of the new one. */
 const designChanged = () => new Error('The design was changed while it was read');
 
 export function assertUnchanged(displays: readonly Display[]): void {
   if (displays.some(({ destroyed }) => destroyed)) throw designChanged();
 }
 
-/** What selecting a display may leave of noise in its transform. */
+/** Selecting a display may change its transform by rounding errors up to this. */
 const SAME_STATE = 1e-4;
 
-/** Where a display lay when it was read, and how it was made. */
+/** The state of a display when it was read. */
 export interface ReadDisplay {
   display: Display;
   state: number[];
@@ -97,14 +97,14 @@ export function noteRead(display: Display, view: Container): ReadDisplay {
 }
 
 /**
- * Jobs end an edit before they read the design. One that has begun meanwhile may hold a part of it, as the mask of a photo:
- * what that hides would be made, too.
+ * Fails if an edit is going on. Jobs end the edit before they read the design, so it was begun meanwhile. It may have taken
+ * something off the design, such as a photo's mask, and the hidden part of the photo would be engraved, too.
  */
 export function assertNoEdit({ curSubEditMode }: Pick<CanvasModes, 'curSubEditMode'>): void {
   if (curSubEditMode) throw designChanged();
 }
 
-/** One part would be made as and where it was, and the next as it is now. */
+/** Fails if a display has changed since it was read. The job would mix the old design with the new one. */
 export function assertStillAsRead(read: readonly ReadDisplay[], view: Container): void {
   assertUnchanged(read.map(({ display }) => display));
   const isChanged = read.some(({ display, state, layer }) => {
@@ -114,15 +114,15 @@ export function assertStillAsRead(read: readonly ReadDisplay[], view: Container)
   if (isChanged) throw designChanged();
 }
 
-/** Of what a component is computed from, something is not there: the name on a plate, for one. */
+/** Fails if a component lacks a font or a picture, such as the name on a plate. */
 export function assertComplete(displays: readonly Display[]): void {
   if (displays.some((display: Unfinished) => display.isIncomplete))
     throw new Error('A font or a picture of a component is not there');
 }
 
 /**
- * No machine may make a photo from the small copy that stands in for it on the canvas, nor leave out a photo that can't
- * be read or a text whose font is nowhere.
+ * Fails if a job would be incomplete: a photo whose effects have only reached its small copy, a photo that can't be read, or
+ * a text without its font.
  */
 export function assertWhole(displays: readonly Display[]): void {
   assertUnchanged(displays);

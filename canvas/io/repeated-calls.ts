@@ -2,12 +2,12 @@ import { createTaggedLogger } from '@/common/log';
 
 const log = createTaggedLogger('[canvas]');
 
-/** Milliseconds that should lie between two calls: each of them walks over the whole design. */
+/** The shortest time between two calls, in milliseconds. Each call goes through the whole design. */
 const SHORTEST_INTERVAL = { exportCanvasJSON: 1000, exportCanvasProjectJSON: 1000, getCanvasData: 500 };
 
 const lastCalls = new Map<string, number>();
 
-/** Tells developers of a caller that asks again and again, whichever canvas it asks. The call itself goes on. */
+/** Warns developers if a function is called too often, on whatever canvas. The call itself isn't stopped. */
 export function watchCall(name: keyof typeof SHORTEST_INTERVAL, now: number): void {
   const elapsed = now - (lastCalls.get(name) ?? Number.NEGATIVE_INFINITY);
   const interval = SHORTEST_INTERVAL[name];

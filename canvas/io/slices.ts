@@ -1,7 +1,7 @@
 import { createPauses } from '@/common/slices';
 import { runLater, type Steps } from '../geometry/steps';
 
-/** Long work in slices: it yields wherever it may be interrupted. */
+/** Runs long work with pauses for other work. It can be interrupted wherever it yields. */
 export function runInSlices<T>(work: Steps<T>): Promise<T> {
   const pause = createPauses();
   function* slices(): Steps<T> {

@@ -1,5 +1,5 @@
 declare module 'lcms-wasm' {
-  /** Profiles and transforms are addresses in the engine's memory; 0 is a failure. */
+  /** Profiles and transforms are addresses in the engine's memory. 0 means a failure. */
   export interface Lcms {
     cmsOpenProfileFromMem(profile: Uint8Array, length: number): number;
     cmsCreate_sRGBProfile(): number;
@@ -13,7 +13,7 @@ declare module 'lcms-wasm' {
       flags: number,
     ): number;
     cmsDeleteTransform(transform: number): void;
-    /** Eight bits a channel in and out, as the formats here say. */
+    /** Input and output have eight bits per channel, as in the formats below. */
     cmsDoTransform(transform: number, input: Uint8Array, pixels: number): Uint8Array;
   }
 

@@ -1,8 +1,8 @@
-/** Several values under one key, each once. The two kinds differ in how they hand out the values of a key. */
+/** A map with several different values for each key. The subclasses differ in the form in which they return the values. */
 abstract class MultiMap<K, V, List extends Iterable<V>> {
   private readonly map = new Map<K, Set<V>>();
 
-  /** The key is the value itself where the function gives none. */
+  /** If the function returns nothing, the value itself is the key. */
   constructor(
     values: Iterable<V> = [],
     keyOf?: (value: V, index: number, values: Iterable<V>) => K | undefined,
@@ -13,7 +13,7 @@ abstract class MultiMap<K, V, List extends Iterable<V>> {
 
   protected abstract listOf(values: Iterable<V>): List;
 
-  /** Of all keys together. */
+  /** The number of values of all keys. */
   get size(): number {
     let size = 0;
     for (const values of this.map.values()) size += values.size;
@@ -31,7 +31,7 @@ abstract class MultiMap<K, V, List extends Iterable<V>> {
     return this.map.get(key)?.has(value) ?? false;
   }
 
-  /** Answers whether it was there. */
+  /** Returns whether the key had the value. */
   delete(key: K, value: V): boolean {
     const values = this.map.get(key);
     if (!values?.delete(value)) return false;
@@ -48,7 +48,7 @@ abstract class MultiMap<K, V, List extends Iterable<V>> {
     return !!this.keyOf(value);
   }
 
-  /** From the first key that has it. */
+  /** Removes the value from the first key that has it. */
   deleteValue(value: V): boolean {
     const found = this.keyOf(value);
     return !!found && this.delete(found[0], value);
@@ -58,7 +58,7 @@ abstract class MultiMap<K, V, List extends Iterable<V>> {
     return this.map.has(key);
   }
 
-  /** A list of its own, empty for an unknown key. */
+  /** A new list with the values of a key. Empty for an unknown key. */
   getKey(key: K): List {
     return this.listOf(this.map.get(key) ?? []);
   }

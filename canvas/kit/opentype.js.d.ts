@@ -1,4 +1,4 @@
-// The package's own entry is no module in Node.
+// The package's own entry point can't be imported as a module in Node.
 declare module 'opentype.js/dist/opentype.mjs' {
   export type DrawCommand =
     | { type: 'M' | 'L'; x: number; y: number }
@@ -20,7 +20,7 @@ declare module 'opentype.js/dist/opentype.mjs' {
       hhea: { lineGap: number };
       os2?: { sCapHeight?: number; sxHeight?: number };
     };
-    /** Index 0 stands for a sign that the font lacks. */
+    /** The glyph for a sign. If the font lacks it, its index is 0. */
     charToGlyph(sign: string): Glyph;
   }
 

@@ -2,7 +2,7 @@ import init, { type KitPath, type PathKit } from 'pathkit-wasm';
 import { createTaggedLogger } from '@/common/log';
 import { safeCall } from '@/common/safe-call';
 
-/** The numbers of the kit's command lists. Nobody writes conics here, but the kit answers with them. */
+/** The numbers of the kit's commands. Conics only occur in the kit's results. */
 export const PathVerb = {
   moveTo: 0,
   lineTo: 1,
@@ -12,7 +12,7 @@ export const PathVerb = {
   closePath: 5,
 } as const;
 
-/** A verb, then its coordinates. */
+/** A command's number, followed by its coordinates. */
 export type KitCommand = number[];
 
 const KIT_FILE = new URL('../../node_modules/pathkit-wasm/bin/pathkit.wasm', import.meta.url);
@@ -23,8 +23,8 @@ let loading: Promise<void> | undefined;
 const waiting = new Set<() => void>();
 
 /**
- * Starts the kit once, in a page, a worker or Node. A failure is logged, and the next call tries again; whatever needs
- * the kit throws until then.
+ * Starts the kit once, in a page, a worker or Node. A failure is logged, and the next call tries again. Until the kit is
+ * loaded, all functions that need it throw.
  */
 export function loadPathGeometryKit(): Promise<void> {
   loading ??= startKit().then(
@@ -46,7 +46,7 @@ export function isPathKitReady(): boolean {
   return !!kit;
 }
 
-/** Calls back as soon as the kit is there, for what was drawn without it; the result takes the call back. */
+/** Runs the callback when the kit is loaded, to redraw what was drawn without it. Returns a function that cancels this. */
 export function whenPathKitStarts(callback: () => void): () => void {
   waiting.add(callback);
   return () => waiting.delete(callback);
@@ -56,7 +56,7 @@ async function startKit(): Promise<PathKit> {
   const files = globalThis.process?.getBuiltinModule?.('node:fs');
   if (!files) return init({ locateFile: () => KIT_FILE.href });
 
-  // In Node the kit's loader also makes every unhandled rejection of the process fatal: undone here.
+  // In Node, the kit's loader also ends the process at any unhandled rejection. This is undone here.
   const events = ['uncaughtException', 'unhandledRejection'];
   const before = events.map((event) => process.listeners(event as 'exit'));
   const started = init({ wasmBinary: files.readFileSync(KIT_FILE) });
@@ -73,10 +73,12 @@ export function pathKit(): PathKit {
   return kit;
 }
 
-/** Has the path freed when the work ends. */
+/** Marks a path to be freed when the work ends, and returns it. */
 export type KeepKitPath = <P extends KitPath | null>(path: P) => P;
 
-/** Kit paths lie outside the reach of garbage collection: whatever the work keeps is freed, also when it throws. */
+/**
+ * The garbage collector can't free kit paths. All paths passed to `keep` are freed when the work ends, even if it throws.
+ */
 export function withKitPaths<T>(work: (keep: KeepKitPath, kit: PathKit) => T): T {
   const kept: KitPath[] = [];
   try {
@@ -89,13 +91,13 @@ export function withKitPaths<T>(work: (keep: KeepKitPath, kit: PathKit) => T): T
   }
 }
 
-/** The answer of a kit operation, or an error in place of the kit's silent null. */
+/** The result of a kit operation. The kit returns null for a failure; this throws instead. */
 export function computed<T>(answer: T | null, operation: string): T {
   if (answer === null) throw new Error(`The path-geometry kit could not compute: ${operation}`);
   return answer;
 }
 
-/** The caller frees the path. The kit's own `FromCmds` keeps a buffer for every length it ever met. */
+/** The caller has to free the path. Used instead of the kit's own `FromCmds`, which never frees its buffers. */
 export function kitPathFromCommands(commands: KitCommand[]): KitPath {
   const kit = pathKit();
   const length = commands.reduce((sum, command) => sum + command.length, 0);

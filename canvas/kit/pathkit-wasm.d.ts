@@ -4,7 +4,7 @@ declare module 'pathkit-wasm' {
     readonly value: number;
   }
 
-  /** Lives in the kit's memory until `delete`. What cannot be computed answers null. */
+  /** A path in the kit's memory, which has to be freed with `delete`. Operations that fail return null. */
   export interface KitPath {
     copy(): KitPath;
     delete(): void;

@@ -8,11 +8,11 @@ declare module 'potrace-js/src/index.js' {
     constructor(width: number, height: number);
     width: number;
     height: number;
-    /** 1 for ink, row by row. */
+    /** Row by row; 1 stands for ink. */
     data: Int8Array;
   }
 
-  /** `c` holds three points a segment; a corner uses the last two, as the ends of two lines. */
+  /** `c` has three points for each segment. For a corner, the last two are the ends of two lines. */
   interface Curve {
     n: number;
     tag: ('CURVE' | 'CORNER')[];
@@ -37,16 +37,16 @@ declare module 'potrace-js/src/processPath.js' {
     y: number;
   }
 
-  /** A closed boundary on the grid of the cells; the library's own `Path` overflows the stack with long ones. */
+  /** A closed boundary on the grid of cells. The library's own `Path` isn't used, as long ones overflow the stack. */
   export interface Boundary {
     points: Point[];
     isHole: boolean;
     curve: object;
-    /** Called for holes, when `curve` has its vertices. */
+    /** Called for holes after `curve` has got its vertices. */
     reverse(): void;
   }
 
-  /** Gives every boundary its `curve`. */
+  /** Sets the `curve` of each boundary. */
   export default function processPath(
     boundaries: Boundary[],
     options: { optcurve: boolean; alphamax: number; opttolerance: number },

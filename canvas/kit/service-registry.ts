@@ -12,11 +12,11 @@ export class ServiceRegistry {
 
   register(name: string, service: ServiceClass, { isSingleton = false } = {}): void {
     this.services.set(name, { service, isSingleton });
-    // The old one's instance must not answer for the new service.
+    // Removed, as the instance belongs to the old service.
     this.instances.delete(name);
   }
 
-  /** A singleton is made with the arguments of the first call. */
+  /** A singleton is created with the arguments of the first call. */
   resolve<T extends object>(name: string, ...args: unknown[]): T {
     const entry = this.services.get(name);
     if (!entry) throw new Error(`Service not found: ${name}`);

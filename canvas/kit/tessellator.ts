@@ -4,13 +4,16 @@ import { createTaggedLogger } from '@/common/log';
 const log = createTaggedLogger('[tessellator]');
 
 export interface Triangles {
-  /** Three vertex indices a triangle. */
+  /** Three vertex indices for each triangle. */
   elements: Uint32Array;
-  /** Two coordinates a vertex. */
+  /** Two coordinates for each vertex. */
   vertices: Float32Array;
 }
 
-/** Triangles of the area that flat coordinate lists enclose; nothing without contours or when it fails. */
+/**
+ * Triangles for the area inside of the contours, which are flat lists of coordinates. Undefined without contours or after a
+ * failure.
+ */
 export function tessellateContours({
   contours,
   fillRule = 'evenodd',

@@ -25,7 +25,7 @@ interface ManagerEvents {
   MESSAGE_TO_PLUGIN: [message: ChannelMessage];
 }
 
-/** Holds the tool and the sub-edit mode, and leads from one to the next in a fixed order. */
+/** Keeps the present tool and sub-edit mode, and changes between them in a fixed order. */
 export class EditModeManager extends EventEmitter<ManagerEvents> {
   readonly subEditModes = new Map<SubEditMode, EditMode>();
   private mode: ToolMode | undefined;
@@ -67,7 +67,7 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
     return this.subMode?.name;
   }
 
-  /** For good: undoing a record goes through the mode that made it, long after that has ended. */
+  /** Never removed, as undoing a record needs the mode that made it, even long after the mode has ended. */
   private forward(mode: EditMode): void {
     if (this.forwarded.has(mode)) return;
     this.forwarded.add(mode);
@@ -95,7 +95,7 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
     return mode;
   }
 
-  /** Leaves the current mode, enters the named one, or updates it when it is current. */
+  /** Leaves the present mode and enters the named one. If that is the present one, updates it. */
   updateSubEditMode(
     name?: SubEditMode | null,
     options?: ModeOptions,
@@ -117,7 +117,7 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
 
   private change(name?: SubEditMode, nextOptions?: ModeOptions | '', leavingOptions?: ModeOptions): void {
     const leaving = this.subMode;
-    // First: what asks to leave the mode while it ends finds none.
+    // Cleared first, in case something asks to leave the mode while it is already ending.
     this.curSubEditMode = null;
     const entering = this.getSubMode(name);
     const report = this.startReport();
@@ -146,7 +146,7 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
     report({ ...side, options: previousOptions }, { ...side, options }, 'after');
   }
 
-  /** All that is told of one change bears the tag of its record, also what is told behind that. */
+  /** All events of one change have the same tag, which is also that of its record. */
   private startReport() {
     const actionTag = this.generateRecordId();
     return (prev: SubModeSide, next: SubModeSide, phase: 'before' | 'after'): void => {
@@ -167,7 +167,7 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
   }
 }
 
-/** A switch straight from one mode to another ends the first one as the second is asked for. */
+/** The options for the mode that is left when another one is entered directly. */
 function inherited(options: ModeOptions | undefined): ModeOptions | undefined {
   return options && pickFields(options, ['willRecord', 'autoSelected']);
 }

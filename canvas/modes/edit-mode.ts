@@ -11,20 +11,20 @@ import { DEFAULT_MODE_CONFIG, type ModeConfig } from './mode-config';
 
 const log = createTaggedLogger('[edit-mode]');
 
-/** How a mode is entered and left; each has more of its own. */
+/** Options for entering and leaving a mode. Each mode has more of its own. */
 export interface ModeOptions extends Record<string, unknown> {
   willRecord?: boolean;
   autoSelected?: boolean;
 }
 
-/** A special state of editing: the nodes of a path, a text, the parts of a component. */
+/** A special kind of editing, such as the nodes of a path, a text, or the parts of a component. */
 export abstract class EditMode extends StateNode implements SubEditModeObject {
   readonly modeConfig: ModeConfig;
   curPlugin?: CanvasPlugin;
-  /** What may be selected while the mode is current. */
+  /** The displays that can be selected in this mode. */
   selectScope: 'displayLayer' | 'tempLayer' | Display[] = 'displayLayer';
   selected: Display[] = [];
-  /** Whether the tool gets nothing of what the pointer does. */
+  /** If true, the tool gets no pointer input. */
   readonly takesPointer: boolean = true;
 
   constructor(
@@ -38,7 +38,7 @@ export abstract class EditMode extends StateNode implements SubEditModeObject {
 
   abstract startMode(options: ModeOptions): void;
   abstract endMode(options?: ModeOptions): void;
-  /** The mode was asked for while it is current. */
+  /** Called when the mode is entered again while it is the present one. */
   updateMode(_next: ModeOptions, _previous?: ModeOptions): void {}
 
   setSelected(displays: Display[]): void {
@@ -59,7 +59,7 @@ export abstract class EditMode extends StateNode implements SubEditModeObject {
 
   finishCurMode(): void {}
 
-  // The keys that the host passes on.
+  // Keys that the host passes on.
 
   onDelete(): void {}
 
@@ -96,7 +96,7 @@ export abstract class EditMode extends StateNode implements SubEditModeObject {
   afterRedo?(stack: HistoryStack, record: OperationRecord): void;
   onPointerOverTarget?(display: Display): void;
 
-  /** What the plugin tells the manager, the mode tells it. For modes that make their plugin later. */
+  /** Passes the plugin's messages on to the manager. For modes that create their plugin later. */
   setupPluginToManagerEvents(): void {
     const channel = PluginMessage.MESSAGE_TO_MANAGER;
     this.curPlugin?.on?.(channel, (message: ChannelMessage) => this.emit(channel, message));

@@ -1,4 +1,4 @@
-/** What the canvas does differently while a sub-edit mode is current. */
+/** How the canvas behaves during a sub-edit mode. */
 export interface ModeConfig {
   enableAlign: boolean;
   enableBool: boolean;

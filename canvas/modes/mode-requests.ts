@@ -13,13 +13,13 @@ export const modeRequests = requestTable({
   GET_MODE_MANAGER: {
     run: ({ modes }) => modes.manager,
   },
-  /** The displays can be pressed as before: only the canvas's own change of the mode looks after that. */
+  /** Doesn't change whether displays can be pressed, unlike the canvas's own `updateSubEditMode`. */
   UPDATE_SUB_EDIT_MODE: {
     run({ modes }, { mode, options = {} }: { mode?: SubEditMode | ''; options?: ModeOptions }) {
       modes.manager.updateSubEditMode(mode || null, options);
     },
   },
-  /** From a mode that has ended: the host reads the selection anew. */
+  /** Sent by a mode that has ended, so that the host updates the selection. */
   SUB_EDIT_MODE_END: {
     run({ changes, scene, selection }, { changedAttrs }: { changedAttrs: ChangedAttributes }) {
       changes.announce(changedAttrs, () => selection.displays.map((display) => scene.record(display)));

@@ -11,7 +11,7 @@ export function modesApi({ modes, selection }: CanvasContext) {
     updateSubEditMode: modes.updateSubEditMode.bind(modes),
     finishCurMode: modes.finishCurMode.bind(modes),
 
-    // The keys that the host passes on. Most of them mean something to sub-edit modes only.
+    // Keys that the host passes on. Most of them only matter in sub-edit modes.
 
     onEsc(event?: unknown): void {
       if (modes.curSubEditMode) {

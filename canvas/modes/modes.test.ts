@@ -98,7 +98,7 @@ test.each([
     canvas.redo();
     expect(driver.records().map(({ id }) => id)).toEqual(['other']);
     while (canvas.canUndo) canvas.undo();
-    // The group.
+    // Redoes the group.
     canvas.redo();
     expect(driver.records()).toEqual(before);
   },
@@ -165,7 +165,7 @@ test.each([
 test('the parts of a component are selected by their process; entering and leaving can be undone', () => {
   const makeSign = (record?: DisplayPatch) => Object.assign(new Sign(record), { type: 'COMPONENT' });
   const makeComponent = registerDisplay('COMPONENT', makeSign)!;
-  // All test files share the displays.
+  // Restored, as all test files share the display types.
   onTestFinished(() => void registerDisplay('COMPONENT', makeComponent));
   const { canvas } = driver.load([
     { ...LAYER, id: 'sign', type: 'COMPONENT', x: 0, y: 0, width: 50, height: 10, zOrder: 1 },

@@ -9,12 +9,12 @@ import { EditModeManager } from './edit-mode-manager';
 
 const CURSORS: Partial<Record<ToolMode, string>> = { PEN: 'pen', TEXT: 'text-add', DRAG: 'grab' };
 
-/** The tool and the mode of a canvas, with what changes on it when they do. */
+/** The tool and the mode of a canvas, and the changes on the canvas that go with them. */
 export class Modes implements CanvasModes {
   readonly manager: EditModeManager;
-  /** The display that a tool draws now. */
+  /** The display that a tool is drawing at the moment. */
   drawn: (Display & { done?(): void }) | undefined;
-  /** Tools of other folders that have to close with the mode: image processing, mask editing. */
+  /** Called when the mode ends, to close tools of other folders such as image processing and mask editing. */
   readonly closers: (() => void)[] = [];
 
   cancelPress: () => void = () => {};
@@ -82,9 +82,10 @@ export class Modes implements CanvasModes {
   }
 
   updateSubEditMode(name?: SubEditMode | null, options?: ModeOptions): void {
-    // An edit takes its display out of where it lies, and may put another one there.
+    // A part of a component or of an edited path can't be edited: an edit takes its display out of its parent, and may
+    // replace it.
     if (name && this.isPart(options?.display ?? options?.target)) return;
-    // A mode that takes the pointer would never tell the tool of its end.
+    // Cancels the press of the tool now, as a mode that takes the pointer wouldn't tell the tool when the press ends.
     if (name && name !== this.curSubEditModeName) this.cancelPress();
     const { modeConfig } = this.manager.updateSubEditMode(name, options);
     this.context.view.displayLayer.interactiveChildren = modeConfig.enableDisplayLayerInteractive;

@@ -15,13 +15,13 @@ import { VectorEditMode } from './vector/vector-edit-mode';
 export interface ModeRow {
   Mode: new (context: CanvasContext, name: SubEditMode, config?: Partial<ModeConfig>) => EditMode;
   config?: Partial<ModeConfig>;
-  /** Made once and used at every later entry; it keeps its plugin. */
+  /** The mode is created once and reused, together with its plugin. */
   isPersistent?: boolean;
-  /** The tools that may be taken without ending the mode. */
+  /** Tools that can be chosen without ending the mode. */
   noAutoFinishModes?: readonly ToolMode[];
 }
 
-/** The sub-edit modes. One without a row cannot be entered: asking for it ends the current one. */
+/** The sub-edit modes. A mode that isn't in this table can't be entered; asking for it ends the present one. */
 export const SUB_EDIT_MODE_REGISTRY: Partial<Record<SubEditMode, ModeRow>> = {
   VECTOR_EDITOR: {
     Mode: VectorEditMode,

@@ -6,7 +6,7 @@ import { reparentDisplay } from '../displays/display-tree';
 
 const DIMMED = 0.3;
 
-/** The answer gives the display its place in the order, its group and its visibility back. */
+/** Returns a function that restores the display's place in the order, its group, visibility and lock. */
 export function rememberStanding(display: Display): () => void {
   const { groupTag, zOrder, visible, visibleState, enableTransform, lockState } = display;
   return () => {
@@ -17,8 +17,8 @@ export function rememberStanding(display: Display): () => void {
 }
 
 /**
- * What a sub-edit mode does to the canvas around the display that it edits: that one is lifted above the rest, which is
- * dimmed, and some of the box's tools are off. `restore` puts everything back as it was.
+ * Changes the canvas around the display that a sub-edit mode edits: the display is moved above all others, which are dimmed,
+ * and some handles of the selection's box are switched off. `restore` undoes all this.
  */
 export class StageLight {
   private undo: (() => void)[] = [];
@@ -36,7 +36,7 @@ export class StageLight {
     return this;
   }
 
-  /** Into the layer above the design. It comes back to its place in the order. */
+  /** Moves the display to the layer above the design. `restore` returns it to its place in the order. */
   lift(display: Display, zOrder = display.zOrder): this {
     const { scene, view } = this.context;
     this.moveTo(view.tempLayer, display);
@@ -53,13 +53,16 @@ export class StageLight {
   private putBack(display: Display, zOrder: number): void {
     const { scene, view } = this.context;
     this.moveTo(view.displayLayer, display);
-    // The others may have been numbered without it.
+    // Half a step lower, as the other displays may have been renumbered without this one.
     display.zOrder = zOrder - 0.5;
-    // Its group or layer may have been hidden.
+    // Its group or layer may have been hidden meanwhile.
     scene.refreshAttributes([display]);
   }
 
-  /** Puts what is lifted back into the design for a moment: the answer lifts it again. The numbers stay with the caller. */
+  /**
+   * Puts the lifted displays back into the design for a moment. Returns a function that lifts them again. The caller has to
+   * restore the other displays' places in the order.
+   */
   lower(): () => void {
     const { scene, view } = this.context;
     const { tempLayer } = view;
@@ -94,7 +97,7 @@ export class StageLight {
     for (const step of this.undo.splice(0).reverse()) step();
   }
 
-  /** Both layers lie in the same place: a display that comes from the other one keeps its numbers. */
+  /** Both layers have the same coordinates, so a display that only changes between them keeps its transform exactly. */
   private moveTo(layer: Container, display: Display): void {
     const { displayLayer, tempLayer } = this.context.view;
     if (display.parent === displayLayer || display.parent === tempLayer) layer.addChild(display);

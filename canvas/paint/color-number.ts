@@ -1,15 +1,17 @@
 import { Color } from 'pixi.js';
 
-/** 24 bits, from any colour that style sheets know; black without one. */
+/** Converts any CSS colour to a 24-bit number. Undefined gives black. */
 export function colorToNumber(color: string | number | undefined): number {
   if (typeof color === 'number') return color;
   return color ? Color.shared.setValue(color).toNumber() : 0;
 }
 
-/** Of its weakest channel. */
+/** A colour is pale if none of its channels is darker than this. */
 const PALE = 0xc8;
 
-/** The laser view shows layers on a white ground: what is white there, too, would be burnt without having been seen. */
+/**
+ * Darkens pale colours for the laser view. On its white background, a white layer would be invisible, but still be engraved.
+ */
 export function seenOnWhite(color: number): number {
   const channels = [color >> 16, (color >> 8) & 0xff, color & 0xff];
   if (Math.min(...channels) < PALE) return color;

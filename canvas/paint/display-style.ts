@@ -11,7 +11,7 @@ import { PaintType } from '../vocab/display-types';
 
 const STYLE_KEYS = ['fill', 'stroke', 'refId', '_setStyleMode'] as const;
 
-/** A deep copy of the listed parts of a style; parts that it lacks are left out. */
+/** A deep copy of the listed parts of a style, as far as it has them. */
 export function clonePickDisplayStyle(
   style: DisplayStylePatch,
   keys: readonly (keyof DisplayStylePatch)[] = STYLE_KEYS,
@@ -21,7 +21,7 @@ export function clonePickDisplayStyle(
   );
 }
 
-/** Makes a paint usable, in place. */
+/** Corrects an unusable paint in place: without stops, a gradient becomes a plain colour. */
 export function normalizeFillStyle<P extends Partial<Paint>>(paint: P): P {
   if (paint.paintType === PaintType.GRADIENT && !paint.gradient?.stops?.length) {
     paint.paintType = PaintType.COLOR;
@@ -31,7 +31,7 @@ export function normalizeFillStyle<P extends Partial<Paint>>(paint: P): P {
   return paint;
 }
 
-/** The style after a patch: the same object when the patch says nothing about it. */
+/** The style with the patch applied. If the patch doesn't concern the style, the same object is returned. */
 export function mergeDisplayStyle(
   current: DisplayStyle | undefined,
   patch: DisplayStylePatch,
@@ -40,14 +40,14 @@ export function mergeDisplayStyle(
   const { refId, _setStyleMode } = patch;
   const change = { fill: usablePaint(patch.fill), stroke: usablePaint(patch.stroke), refId, _setStyleMode };
   const merged = mergeRecords(_setStyleMode === 'replace' ? {} : current, change) as DisplayStyle;
-  // The host's reference names the style as it was.
+  // Removed, as the host's reference stands for the style before the change.
   if (current?.refId && !refId && !isSameData(merged, current)) delete merged.refId;
   if (merged.fill) normalizeFillStyle(merged.fill);
   if (merged.stroke) normalizeFillStyle(merged.stroke);
   return merged;
 }
 
-/** The paint with stops of its own, without those that cannot be drawn. */
+/** A copy of the paint without invalid gradient stops. */
 function usablePaint<P extends Partial<Paint>>(paint: P | undefined): P | undefined {
   const stops = paint?.gradient?.stops;
   if (!Array.isArray(stops)) return paint;
@@ -67,7 +67,7 @@ export function isPaintVisible(paint: Paint | undefined): paint is Paint {
   return isGradientPaint(paint) ? paint.gradient!.stops.some(({ alpha }) => alpha > 0) : paint.alpha > 0;
 }
 
-/** Whether nothing shines through the paint. */
+/** Whether the paint is fully opaque. */
 export function isPaintOpaque(paint: Paint): boolean {
   return isGradientPaint(paint) ? paint.gradient!.stops.every(({ alpha }) => alpha === 1) : paint.alpha === 1;
 }

@@ -6,12 +6,12 @@ import type { Gradient, GradientStop, StrokePaint } from '../vocab/display-style
 
 const LARGE = 1024;
 const SMALL = 128;
-/** Long thin boxes would ask for more than a texture can hold. */
+/** The longest side of the texture. Long thin boxes would need more than a texture can have. */
 const MOST_PIXELS = 2048;
-/** Pixels between two colour stops of a radial gradient. */
+/** In pixels, between two colour stops of a radial gradient. */
 const STOP_SPACING = 5;
 
-/** Pixels a unit for the picture of a gradient that spans the box. */
+/** How many pixels a unit gets in the picture of a gradient that covers the box. */
 export function gradientTextureScale({ width, height }: Size, extra = 0): number {
   const w = width + extra;
   const h = height + extra;
@@ -20,7 +20,7 @@ export function gradientTextureScale({ width, height }: Size, extra = 0): number
   return Math.min(2 * Math.max(SMALL / w, SMALL / h), MOST_PIXELS / Math.max(w, h));
 }
 
-/** #rrggbbaa */
+/** The colour as #rrggbbaa. */
 export function colorWithAlpha(color: number, alpha: number): string {
   const opacity = Math.round(255 * Math.min(1, Math.max(0, alpha)));
   return `#${color.toString(16).padStart(6, '0')}${opacity.toString(16).padStart(2, '0')}`;
@@ -39,7 +39,7 @@ export interface CanvasLinearGradient {
   y2: number;
 }
 
-/** The ends of the gradient's axis, from the box's top-left corner. */
+/** The ends of the gradient's axis, relative to the top-left corner of the box. */
 export function toCanvasLinearGradient(
   { angle = 0, length = 1, cx = 0.5, cy = 0.5 }: Gradient,
   { width, height }: Size,
@@ -64,7 +64,7 @@ export interface CanvasRadialGradient {
   cx: number;
   cy: number;
   r: number;
-  /** Puts the circle on the picture. */
+  /** Leads from the circle to the picture. */
   matrix: [number, number, number, number, number, number];
 }
 
@@ -88,7 +88,7 @@ export function toCanvasRadialGradient(
   return { type: 'radial', cx: 0.5, cy: 0.5, r: 0.5, matrix: matrixToArray(matrix) };
 }
 
-/** Adds sorted stops with some pixels between them: a radial gradient shows steps otherwise. */
+/** Adds the stops in order, with a few pixels between them. Otherwise a radial gradient shows steps. */
 export function addSpacedColorStops(
   gradient: Pick<CanvasGradient, 'addColorStop'>,
   stops: GradientStop[],

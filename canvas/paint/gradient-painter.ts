@@ -13,18 +13,18 @@ import {
   toCanvasRadialGradient,
 } from './gradient-geometry';
 
-/** Set by developers to see every painted gradient on a page of its own. */
+/** Developers set this to see every painted gradient on a page of its own. */
 const isDebugging = globalThis.localStorage?.getItem('debugGradient') === 'true';
 
 export interface GradientTexture {
   texture: Texture;
-  /** From the display's coordinates to pixels of the texture. */
+  /** Leads from the display's coordinates to the texture's pixels. */
   matrix: Matrix;
 }
 
 /**
- * Paints the fill gradient into the texture's canvas, which takes the size it needs. The extra matrix applies to the
- * display's points first. Gives nothing without a gradient or a canvas.
+ * Paints the fill's gradient onto the texture's canvas and resizes that. `extra` is applied to the display's points first.
+ * Undefined without a gradient or a canvas.
  */
 export function renderFillGradientTexture(
   { fill }: DisplayStyle,
@@ -40,7 +40,7 @@ export function renderFillGradientTexture(
   return { texture, matrix: textureMatrix(bounds, marginX, marginY, scale, extra) };
 }
 
-/** The same for the stroke, which reaches beyond the bounds. */
+/** The same for the stroke, which extends beyond the bounds. */
 export function renderStrokeGradientTexture(
   { stroke }: DisplayStyle,
   bounds: Rect,
@@ -74,7 +74,8 @@ function paint(
 ): HTMLCanvasElement | undefined {
   const canvas = source.resource;
   if (!gradient || !(canvas instanceof HTMLCanvasElement)) return undefined;
-  // Else it lies on the graphics card, and is blank for good once the phone has taken that away for a while.
+  // Keeps the canvas in normal memory. On the graphics card it would be blank for good after the phone has taken the context
+  // away.
   const context = canvas.getContext('2d', { willReadFrequently: true });
   if (!context) return undefined;
   const draw = gradient.type === GradientType.RADIAL ? drawRadial : drawLinear;
@@ -87,7 +88,7 @@ function paint(
   return canvas;
 }
 
-/** Without a reach, for fills, the picture is one pixel larger than the box, so that its edges hold colour. */
+/** For fills, which have no `reach`, the picture is one pixel larger than the box, so that the colour covers its edges. */
 function drawLinear(
   gradient: Gradient,
   bounds: Rect,
@@ -99,7 +100,7 @@ function drawLinear(
   const width = (bounds.width + (reach ?? 0)) * scale;
   const height = (bounds.height + (reach ?? 0)) * scale;
   const spare = reach === undefined ? 1 : 0;
-  // A new size also clears the canvas and everything that was set on its context.
+  // Setting the size also clears the canvas and resets its context.
   canvas.width = Math.ceil(width) + spare;
   canvas.height = Math.ceil(height) + spare;
 
@@ -129,7 +130,7 @@ function drawRadial(
   const sorted = [...gradient.stops].sort((a, b) => a.offset - b.offset);
   addSpacedColorStops(fill, sorted, canvas);
   context.fillStyle = fill;
-  // All of the picture, however small the circle is: the matrix is for the colours alone.
+  // The whole picture is filled, even if the circle is small. The matrix set below only affects the colours.
   context.rect(0, 0, canvas.width, canvas.height);
   context.setTransform(...matrix);
   context.fill();

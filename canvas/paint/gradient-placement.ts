@@ -12,15 +12,15 @@ import type { Gradient } from '../vocab/display-style';
 import { GradientType } from '../vocab/display-types';
 import { toCanvasLinearGradient } from './gradient-geometry';
 
-/** Where a gradient begins and ends, in shares of the box that it spans. */
+/** The ends of a gradient, as fractions of the box that it covers. */
 export interface GradientEnds {
   begin: Point;
   end: Point;
-  /** Radial ones only: the end of the second radius. */
+  /** Only for radial gradients: the end of the second radius. */
   ry?: Point;
 }
 
-/** A new gradient runs from side to side, or from the middle out. */
+/** A new linear gradient runs from side to side, a new radial one from the middle outwards. */
 export function initialEnds(type: GradientType): GradientEnds {
   if (type === GradientType.LINEAR) return { begin: { x: 0, y: 0.5 }, end: { x: 1, y: 0.5 } };
   return { begin: { x: 0.5, y: 0.5 }, end: { x: 1, y: 0.5 }, ry: { x: 0.5, y: 1 } };
@@ -44,12 +44,12 @@ export function endsOfGradient(gradient: Gradient, size: Size): GradientEnds {
   return { begin, end: place({ x: r * size.width, y: 0 }), ry: place({ x: 0, y: ry * size.height }) };
 }
 
-/** A line without length has no direction: it gets a thousandth of the box. */
+/** The shortest length of a gradient, as a fraction of the box. Without any length it would have no direction. */
 const LEAST_LENGTH = 0.001;
 
 /**
- * What a gradient's style says about its place in a box of that size. Always all of it: styles are merged, and nothing may
- * stay of the other type.
+ * The fields of a gradient's style that describe its place in a box of this size. All fields are always set: styles are
+ * merged, and values of the other type must not remain.
  */
 export function placeGradient({ begin, end, ry }: GradientEnds, size: Size): Partial<Gradient> {
   const { width, height } = size;
@@ -81,7 +81,7 @@ export function placeGradient({ begin, end, ry }: GradientEnds, size: Size): Par
   };
 }
 
-/** One end elsewhere. The second radius stays upright on the first one, also in a box that isn't square. */
+/** Moves one end. The second radius stays at a right angle to the first, even if the box isn't square. */
 export function moveEnd(ends: GradientEnds, name: keyof GradientEnds, to: Point, size: Size): GradientEnds {
   const moved = { ...ends, [name]: to };
   if (!ends.ry) return moved;
@@ -92,7 +92,7 @@ export function moveEnd(ends: GradientEnds, name: keyof GradientEnds, to: Point,
   return { ...moved, ry: toShares({ x: from.x + x, y: from.y + y }, size) };
 }
 
-/** Where on the way from one point to another the nearest place is, from 0 to 1. */
+/** The place nearest to the point on the way from `a` to `b`, from 0 to 1. */
 export function projectRatioOnSegment(p: Point, a: Point, b: Point): number {
   const dx = b.x - a.x;
   const dy = b.y - a.y;
@@ -100,7 +100,7 @@ export function projectRatioOnSegment(p: Point, a: Point, b: Point): number {
   return Math.min(1, Math.max(0, ratio));
 }
 
-/** From the first direction clockwise to the second one, from 0 to a whole turn. */
+/** The clockwise angle from the first direction to the second, from 0 to a full turn. */
 export function angleBetweenVectors(a: Point, b: Point): number {
   const angle = Math.atan2(a.x * b.y - a.y * b.x, a.x * b.x + a.y * b.y);
   return angle < 0 ? angle + 2 * Math.PI : angle;
@@ -110,7 +110,7 @@ export type GradientData =
   | { x1: number; y1: number; x2: number; y2: number }
   | { cx: number; cy: number; r: number; matrix: number[] };
 
-/** The gradient as a canvas or an SVG takes it, from points in the coordinates that it is to be painted in. */
+/** The gradient in the form for a canvas or an SVG. The points are in the coordinates in which it is painted. */
 export function gradientData(begin: Point, end: Point, ry?: Point): GradientData {
   if (!ry) return { x1: begin.x, y1: begin.y, x2: end.x, y2: end.y };
   const width = 2 * pointDistance(begin, end);

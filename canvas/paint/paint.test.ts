@@ -45,7 +45,7 @@ test('the picture of a gradient is as fine as its box needs', () => {
   expect(scale(100, 50)).toBeCloseTo(5.12);
   expect(scale(2000, 500)).toBeCloseTo(0.0512);
   expect(scale(500, 300)).toBe(1);
-  // A hair's breadth must not ask for a picture of kilometres.
+  // A tiny height must not ask for a picture that is kilometres long.
   expect(scale(300, 0.001) * 300).toBeLessThanOrEqual(2048);
 });
 

@@ -21,8 +21,8 @@ function boxOf(contour: Contour): Box {
 }
 
 /**
- * The contours in bunches that have nothing to do with each other: no box of one touches a box of another one. The cost of a
- * tessellation grows with the square of its points, so that many small ones are done in a fraction of the time.
+ * Divides the contours into groups whose boxes don't touch. The time for a tessellation grows with the square of the number
+ * of points, so several small ones are much faster.
  */
 export function bunchContours(contours: Contour[]): Contour[][] {
   if (contours.length < 2) return [contours];
@@ -36,7 +36,7 @@ export function bunchContours(contours: Contour[]): Contour[][] {
     }
     return leader;
   };
-  // From left to right, beside those that reach as far.
+  // Goes from left to right and compares each box only with those that extend as far.
   let open: number[] = [];
   for (const at of [...leaders].sort((one, other) => boxes[one]!.minX - boxes[other]!.minX)) {
     const { minX, minY, maxY } = boxes[at]!;

@@ -2,19 +2,21 @@ import { openInClosingEdge } from './line-geometry';
 import { type Contour, isClosedPointList } from './outline';
 
 export interface DashPattern {
-  /** Lengths of dashes and gaps in turn. */
+  /** The lengths of dashes and gaps in turn. */
   dashArray?: number[];
   dashOffset?: number;
 }
 
-/** The pattern when it can be drawn; anything else makes a solid line. */
+/** The pattern, if it is valid. Otherwise an empty list, which means a solid line. */
 export function normalizeDashArray(value: unknown): number[] {
   const isPattern =
     Array.isArray(value) && value.every((length) => length >= 0) && value.some((length) => length > 0);
   return isPattern ? value : [];
 }
 
-/** The parts of a contour that lie on dashes, all of it without a pattern. A closed one begins halfway along its closing edge. */
+/**
+ * The dashes of a contour, or the whole contour without a pattern. A closed contour begins in the middle of its last edge.
+ */
 export function dashContour(contour: Contour, { dashArray, dashOffset }: DashPattern): Contour[] {
   const pattern = normalizeDashArray(dashArray);
   if (pattern.length === 0) return [contour];
@@ -22,9 +24,9 @@ export function dashContour(contour: Contour, { dashArray, dashOffset }: DashPat
   return cutDashes(line, pattern, dashOffset);
 }
 
-/** The dashes of an open line from its start on. */
+/** The dashes of an open line, beginning at its start. */
 export function cutDashes(line: Contour, dashArray: number[], dashOffset = 0): Contour[] {
-  // Dashes and gaps change places in each round of an odd list.
+  // With an odd number of lengths, dashes and gaps are exchanged in every second round.
   const pattern = dashArray.length % 2 === 0 ? dashArray : [...dashArray, ...dashArray];
   const total = pattern.reduce((sum, length) => sum + length, 0);
   let entry = 0;

@@ -2,8 +2,9 @@ import type { Triangles } from '../kit/tessellator';
 import type { Contour } from './outline';
 
 /**
- * The fill of a contour that runs once around its middle, seen whole from there, as circles, rectangles and stars do:
- * one triangle to each edge. Takes a fraction of a tessellation's time; gives nothing for other contours.
+ * Fills a simple contour with one triangle for each edge, all meeting in the middle. This works for circles, rectangles,
+ * stars and others whose whole outline can be seen from the middle, and is much faster than a tessellation. Undefined for
+ * other contours.
  */
 export function fanTriangles(contour: Contour): Triangles | undefined {
   const count = contour.length / 2;
@@ -40,7 +41,7 @@ function runsOnceAround(contour: Contour, centreX: number, centreY: number): boo
     const turn = fromX * toY - fromY * toX;
     if (turn * direction < 0 || Number.isNaN(turn)) return false;
     direction ||= Math.sign(turn);
-    // Once in each round the line passes from one side of the centre's level to the other, going up.
+    // Counts how often the line crosses the height of the centre upwards, which is once per turn around it.
     if (fromY < 0 && toY >= 0) rounds++;
     fromX = toX;
     fromY = toY;

@@ -19,14 +19,14 @@ import { type Contour, CURVE_TOLERANCE, outlineOf } from './outline';
 const log = createTaggedLogger('[display]');
 
 export interface DrawnTriangles extends Triangles {
-  /** Drawn without the path kit, which would do better: to be drawn again once it is there. */
+  /** True if the fill was made without the path kit, and has to be drawn again when that is loaded. */
   isMakeshift?: boolean;
 }
 
 const NO_TRIANGLES: Triangles = { elements: new Uint32Array(0), vertices: new Float32Array(0) };
 
 export function fillTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
-  // Most displays are one plain shape.
+  // Tried first, as most displays are a single simple shape.
   const fan = contours.length === 1 && fanTriangles(contours[0]!);
   if (fan) return fan;
   const readable = contours.filter((contour) => !contour.some(Number.isNaN));
@@ -55,7 +55,7 @@ function joinTriangles(parts: DrawnTriangles[]): DrawnTriangles {
   return { elements, vertices, isMakeshift: parts.some(({ isMakeshift }) => isMakeshift) };
 }
 
-/** The tessellator fails at some outlines that cross themselves; without the crossings it doesn't. */
+/** The tessellator fails for some outlines that cross themselves, so the crossings are removed first. */
 function simplifiedTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
   try {
     const simple = withKitPaths((keep) => {

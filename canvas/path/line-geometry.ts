@@ -5,11 +5,11 @@ export interface LineStyle {
   cap: CanvasLineCap;
   join: CanvasLineJoin;
   miterLimit: number;
-  /** 1 puts the whole width on the left of the line's direction, 0 on its right. */
+  /** With 1, the whole stroke lies to the left of the line's direction, with 0 to the right. */
   alignment: number;
 }
 
-/** Vertices as a flat list of coordinates, three indices a triangle. */
+/** The vertices are a flat list of coordinates. Each triangle has three indices. */
 export interface TriangleLists {
   vertices: number[];
   indices: number[];
@@ -20,9 +20,9 @@ interface Vector {
   y: number;
 }
 
-/** Triangles with less than this doubled area show nothing. */
+/** Triangles are left out if their doubled area is smaller than this. */
 const EMPTY_TRIANGLE = 1e-8;
-/** Sine of the turn below which a corner counts as straight. */
+/** The sine of an angle. A corner with a smaller turn counts as straight. */
 const STRAIGHT = 0.001;
 
 /** Adds the stroke of an open polyline. */
@@ -31,7 +31,7 @@ export function buildLineGeometry(points: Contour, style: LineStyle, geometry: T
   if (line.length >= 4) new LineBuilder(line, style, geometry).build();
 }
 
-/** Adds the stroke of a contour; a closed one has no ends. */
+/** Adds the stroke of a contour. If that is closed, the stroke has no caps. */
 export function buildContourLine(contour: Contour, style: LineStyle, geometry: TriangleLists): void {
   if (isClosedPointList(contour)) {
     buildLineGeometry(openInClosingEdge(contour), { ...style, cap: 'butt' }, geometry);
@@ -40,14 +40,14 @@ export function buildContourLine(contour: Contour, style: LineStyle, geometry: T
   }
 }
 
-/** The closed contour as a line from the middle of its closing edge to the same point: no corner is an end. */
+/** Opens a closed contour in the middle of its last edge, so that no corner becomes an end. */
 export function openInClosingEdge(contour: Contour): Contour {
   const points = isClosedPointList(contour) ? contour.slice(0, -2) : contour;
   const middle = [(points[0]! + points.at(-2)!) / 2, (points[1]! + points.at(-1)!) / 2];
   return [...middle, ...points, ...middle];
 }
 
-/** A strip of triangles along a line, from pairs of vertices: one on its right, one on its left. */
+/** Builds a strip of triangles along a line, from pairs of vertices on both sides. */
 class LineBuilder {
   private readonly half: number;
   private readonly right: number;
@@ -77,7 +77,7 @@ class LineBuilder {
     addStripIndices(geometry, firstVertex);
   }
 
-  /** From the line to its left edge, for the segment that begins here. */
+  /** The vector from the line to the stroke's left edge, for the segment that begins here. */
   private normalAt(at: number): Vector {
     const dx = this.line[at + 2]! - this.line[at]!;
     const dy = this.line[at + 3]! - this.line[at + 1]!;
@@ -113,7 +113,7 @@ class LineBuilder {
     const cosine = (before.x * after.x + before.y * after.y) / this.half ** 2;
     if (Math.abs(sine) < STRAIGHT) {
       this.addPair(at, before, before);
-      // A line that turns back goes on with its sides changed.
+      // If the line turns back, its left and right sides are exchanged.
       if (cosine < 0) this.addPair(at, after, after);
       return;
     }
@@ -121,10 +121,10 @@ class LineBuilder {
     const addSides = (inside: Vector, outside: Vector) =>
       turnsLeft ? this.addPair(at, outside, inside) : this.addPair(at, inside, outside);
 
-    // From the corner to where the edges of both segments meet.
+    // Leads from the corner to the point where the edges of both segments meet.
     const miter = { x: (before.x + after.x) / (1 + cosine), y: (before.y + after.y) / (1 + cosine) };
     const miterLength = Math.hypot(miter.x, miter.y);
-    // Beside short segments the inner edges meet too far away: the strip folds at the corner instead.
+    // Next to short segments, the inner edges would meet too far away. The strip is folded at the corner instead.
     const insideWeight = turnsLeft ? this.left : this.right;
     const shortest = Math.min(this.lengthAt(at - 2), this.lengthAt(at));
     const isFolded = insideWeight * Math.sqrt(miterLength ** 2 - this.half ** 2) > shortest;
@@ -144,7 +144,10 @@ class LineBuilder {
     addSides(insideAfter, after);
   }
 
-  /** A fan between two edge points, each given by a normal and its weight; the centre lies on the first normal. */
+  /**
+   * Adds a fan between two points on the edge, each given by a normal and its weight. The fan's centre lies on the first
+   * normal.
+   */
   private addArc(
     at: number,
     centreWeight: number,
@@ -167,7 +170,7 @@ class LineBuilder {
   }
 }
 
-/** Adds the fan of a round join or cap as pairs for a strip; answers the number of pairs between its ends, doubled. */
+/** Adds the arc of a round join or cap as pairs for the strip. Returns twice the number of pairs between its ends. */
 export function buildRoundArc(
   cx: number,
   cy: number,

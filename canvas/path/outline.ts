@@ -7,26 +7,29 @@ import { boundsToRect } from '../geometry/rects';
 import { polygonArea } from '../geometry/segments';
 import type { Matrix, Point, Rect, Size } from '../geometry/types';
 
-/** Points as x0, y0, x1, y1, ...; a closed contour ends with its first point. */
+/** The points as x0, y0, x1, y1, ... The last point of a closed contour is the same as its first. */
 export type Contour = number[];
 
 export interface Outline {
   contours: Contour[];
-  /** The box of the curves themselves, however coarsely they are cut. 0 in all for an outline without contours. */
+  /** The exact box of the curves, however roughly they are cut into lines. All values are 0 without contours. */
   bounds: Rect;
 }
 
-/** How far lines may stray from the curves that they stand for, in millimetres: half a pixel at the largest zoom. */
+/** How far lines may deviate from their curves, in millimetres. At the largest zoom this is half a pixel. */
 export const CURVE_TOLERANCE = 0.02;
 
-/** Ends that lie this near to each other are one point. */
+/** Ends that are this near to each other count as the same point. */
 export const SAME_POINT = 0.0001;
 const CLOSED_ENOUGH = 0.05;
-/** Of a drawing in small units, which is shown much larger, that could be half of it. */
+/**
+ * The tolerance is also limited to this fraction of the drawing. In a drawing with small units that is shown enlarged, the
+ * fixed one could be half of it.
+ */
 const CLOSED_ENOUGH_SHARE = 0.01;
 const NO_AREA = 0.000001;
 
-/** Cuts curves so finely that no line strays further than the tolerance: small shapes get few points. */
+/** Cuts curves just finely enough for the tolerance, so that small shapes have few points. */
 class ToleranceSampler extends CurveSampler {
   constructor(private readonly tolerance: number) {
     super();
@@ -58,7 +61,7 @@ class ToleranceSampler extends CurveSampler {
     return this.countFor(0.75 * Math.max(atStart, atEnd));
   }
 
-  /** The distance between curve and lines falls with the square of their number. */
+  /** The deviation shrinks with the square of the number of lines. */
   private countFor(bend: number): number {
     return Math.min(this.settings.maxSegments, Math.max(1, Math.ceil(Math.sqrt(bend / this.tolerance))));
   }
@@ -105,7 +108,7 @@ class OutlineRecorder implements PathRecorder {
     this.contour = undefined;
   }
 
-  /** A lone move makes no contour, so one begins with its first line or curve. */
+  /** A contour begins with its first line or curve, as a move without any of them is none. */
   private contourAt({ fromX, fromY }: PathCommandWalker): Contour {
     if (!this.contour) {
       this.contour = [fromX, fromY];
@@ -116,7 +119,7 @@ class OutlineRecorder implements PathRecorder {
   }
 }
 
-/** The path as lines that stay within the tolerance, or cut by a sampler of the caller's. */
+/** The path as lines. They stay within the tolerance, or are cut by the given sampler. */
 export function outlineOf(path: PathData, precision: number | CurveSampler): Outline {
   const recorder = new OutlineRecorder(
     typeof precision === 'number' ? new ToleranceSampler(precision) : precision,
@@ -140,7 +143,7 @@ export function transformContours(contours: Contour[], { a, b, c, d, tx, ty }: M
   });
 }
 
-/** True for at least three points of which the first and the last one are the same. */
+/** Whether there are at least three points, and the first and last are the same. */
 export function isClosedPointList(contour: Contour, tolerance = SAME_POINT): boolean {
   return (
     contour.length >= 6 &&
@@ -154,7 +157,7 @@ export function areContoursClosed(contours: Contour[], { width, height }: Size):
   return contours.every((contour) => isClosedPointList(contour, tolerance));
 }
 
-/** One that a fill could not show: a line, or lines that run back over themselves. */
+/** Whether the contour has no area that could be filled: a line, or lines that run back over themselves. */
 const isBareLine = (contour: Contour) => contour.length <= 8 && polygonArea(contour) < NO_AREA;
 
 export const areBareLines = (contours: readonly Contour[]): boolean => contours.every(isBareLine);
@@ -162,7 +165,7 @@ export const areBareLines = (contours: readonly Contour[]): boolean => contours.
 export const isOutlineWithoutArea = (contours: readonly Contour[]): boolean =>
   contours.length === 1 && areBareLines(contours);
 
-/** Whether the filled contours hold the point; open ones count as closed. */
+/** Whether the point lies in the filled area. Open contours count as closed. */
 export function contoursContain(contours: Contour[], fillRule: FillRule, { x, y }: Point): boolean {
   let crossings = 0;
   let winding = 0;

@@ -162,7 +162,7 @@ test('a stroke beside the line of a frame covers no more than its own width', as
     const paint = { ...defaultDisplayStyle.stroke, width: 1 / MM_PER_PT, join: 'miter', alignment } as const;
     const area = areaOf(strokeTriangles(stroked, IDENTITY, paint));
     const around = 2 * (width + height) + 2 * (width - 2 * x + height - 2 * y);
-    // The corners of the one contour take what those of the other one add.
+    // What is missing at the corners of one contour is added at those of the other.
     if (Math.abs(area - around) > 0.05) wrong.push(at);
   }
   expect(wrong).toEqual([]);

@@ -1,18 +1,18 @@
 import type { PathCommand } from '../geometry/path-command';
 import type { Point } from '../geometry/types';
 
-/** A path as it was laid down with the pen. */
+/** A path that was drawn with the pen. */
 export type PenPath = {
   /** The anchors. */
   points: Point[];
-  /** The handles of an anchor, the arriving one first; a corner has none. */
+  /** The handles of each anchor, the arriving one first. Corners have none. */
   controlPoints: Record<number, Point[]>;
   isClosePath: boolean;
 };
 
 const CLOSING_DISTANCE = 3;
 
-/** A closing segment ends on the first anchor; no close follows it. */
+/** A closed path ends with a segment to the first anchor, without a close command. */
 export function* penCommands({ points, controlPoints, isClosePath }: PenPath): Generator<PathCommand> {
   if (points.length === 0) return;
   yield { type: 'M', values: [points[0]!.x, points[0]!.y] };
@@ -32,7 +32,7 @@ export function pointsWithin(a: Point, b: Point, tolerance = CLOSING_DISTANCE): 
   return Math.abs(a.x - b.x) < tolerance && Math.abs(a.y - b.y) < tolerance;
 }
 
-/** Whether a click here closes the figure: on its first point, as soon as the figure reaches beyond that. */
+/** Whether a click here closes the shape: it has to be on the first point, and the shape must have other points. */
 export function isClosingPoint(point: Point, points: Point[], tolerance = CLOSING_DISTANCE): boolean {
   const [first] = points;
   if (!first || points.every((other) => pointsWithin(other, first, tolerance))) return false;

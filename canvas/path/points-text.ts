@@ -1,7 +1,7 @@
 import { polygonCommands, writePath } from '../geometry/path-text';
 import type { Point } from '../geometry/types';
 
-/** The path through lists of points, scaled down and moved: M5, 2L3, 4Z. */
+/** The path through lists of points, scaled down and moved. The format is M5, 2L3, 4Z. */
 export function pointsToPathString(
   pointLists: Point[][],
   scale = 1,

@@ -15,24 +15,24 @@ import { type Contour, CURVE_TOLERANCE, contoursContain, outlineOf, transformCon
 
 const log = createTaggedLogger('[display]');
 
-/** The path kit rounds curves as pixels need it: a millimetre becomes this many of its units. */
+/** How many units of the path kit a millimetre becomes. The kit rounds curves to what pixels need. */
 const KIT_UNITS = 32;
 
-/** With more points a path that crosses itself would keep the kit busy for seconds. */
+/** With more points, a path that crosses itself would keep the kit busy for seconds. */
 const MOST_KIT_POINTS = 300;
 
 export interface StrokedPath {
   path: PathData;
-  /** The path, cut into lines. */
+  /** The same path, cut into lines. */
   contours: Contour[];
   fillRule: FillRule;
 }
 
-/** The stroke along the path as the matrix makes it, in millimetres and as wide as its paint says. */
+/** The stroke of the path after applying the matrix, in millimetres. Its width stays as the paint says. */
 export function strokeTriangles(stroked: StrokedPath, matrix: Matrix, paint: StrokePaint): DrawnTriangles {
   const millimetres = { ...paint, width: paint.width * MM_PER_PT };
-  // Lines overlap where a stroke meets itself, which shows in a faint one. And a stroke on one side is cut off at the
-  // outline: no line beside it would fit into corners and curves. Both cost ten times as much.
+  // The path kit is ten times slower and only used in two cases. If the stroke is translucent, overlapping lines would show.
+  // And a stroke on one side has to be cut off at the outline, as separate lines wouldn't fit at corners and curves.
   const needsKit = isOneSided(paint) || !isPaintOpaque(paint);
   if (!needsKit || isDense(stroked, matrix)) {
     return lineTriangles(stroked, matrix, millimetres);
@@ -51,7 +51,7 @@ function isOneSided({ alignment }: StrokePaint): boolean {
   return alignment === 0 || alignment === 1;
 }
 
-/** As the canvas draws it: for the pictures of printers, curves are cut into many more lines. */
+/** Counted as the canvas would draw the path. For pictures for printers, curves are cut into many more lines. */
 function isDense({ path, contours }: StrokedPath, { a, b, c, d }: Matrix): boolean {
   if (countPoints(contours) <= MOST_KIT_POINTS) return false;
   const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d));
@@ -77,7 +77,7 @@ function lineTriangles(
   return { elements: new Uint32Array(lists.indices), vertices: new Float32Array(lists.vertices) };
 }
 
-/** Whether the filled area lies on the right of the contour's direction, judged beside its longest line. */
+/** Whether the filled area lies to the right of the contour's direction. This is checked next to its longest line. */
 function isAreaOnRight(contour: Contour, contours: Contour[], fillRule: FillRule): boolean {
   let longest = 0;
   let beside = { x: 0, y: 0 };

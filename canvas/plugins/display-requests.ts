@@ -28,7 +28,7 @@ const LAYERS = {
   [TargetContainer.tempLayer]: 'tempLayer',
 } as const;
 
-/** Displays: found, made, changed, measured and removed. */
+/** Requests that find, make, change, measure and remove displays. */
 export const displayRequests = requestTable({
   QUERY: {
     run({ scene }, { targets, containers = Object.keys(LAYERS) }: Query) {

@@ -1,6 +1,7 @@
 import { nameSet, type ValueOf } from '@/common/value-set';
 
-// What the canvas and its plugins tell the plugin that draws guide lines. It comes from outside.
+// Messages for the plugin that draws guide lines, from the canvas and other plugins. The plugin itself is provided from
+// outside.
 
 export const GuideLineMessage = nameSet(
   'ADD_EXTRA_COMPARE_TARGET',
@@ -21,6 +22,6 @@ export const GuideLineModel = {
 } as const;
 export type GuideLineModel = ValueOf<typeof GuideLineModel>;
 
-/** When the lines of a model appear. */
+/** When the guide lines of a model are shown. */
 export const GuideLineTrigger = { HOVER: 'hover', DOWN: 'down' } as const;
 export type GuideLineTrigger = ValueOf<typeof GuideLineTrigger>;

@@ -18,7 +18,7 @@ type AddChildOptions = AddOptions & {
   beforeAddActions?: AddOptions['beforeActions'];
 };
 
-/** A press, as the scene graph or the canvas's own input tells of it, or just a point of the world. */
+/** A press, as an event of the scene graph or of the canvas, or just a point of the world. */
 interface HitRequest {
   point?: Point;
   rightClick?: boolean;
@@ -29,7 +29,7 @@ interface HitRequest {
 
 const RIGHT_BUTTON = 2;
 
-/** The layers of the canvas: what lies in them, what the pointer finds there, how they show. */
+/** Requests about the canvas's layers: their content, what lies under the pointer, and how they are shown. */
 export const layerRequests = requestTable({
   ADD_CHILD: {
     run(
@@ -57,7 +57,7 @@ export const layerRequests = requestTable({
     replyIn: 'element',
     run(context, { point, rightClick, world, global, button }: HitRequest) {
       const at = point ?? world ?? (global && context.view.toWorld(global));
-      // Also an answer: a plugin takes its mark away.
+      // Null is an answer, too: it makes a plugin remove its mark.
       return (at && pickAt(context, at, rightClick ?? button === RIGHT_BUTTON)) ?? null;
     },
   },

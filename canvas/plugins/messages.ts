@@ -8,14 +8,14 @@ import { canvasRequests } from './requests';
 const log = createTaggedLogger('[ KCanvas Message ]');
 const requests = canvasRequests as Record<string, CanvasRequest<unknown> | undefined>;
 
-/** Joins the two channels: notices reach every plugin, requests are answered at once. */
+/** Connects the two channels: notices go to every plugin, and requests are answered at once. */
 export function setupMessages(context: CanvasContext): void {
   const { events, plugins } = context;
   events.on(PluginMessage.MESSAGE_TO_PLUGIN, (message) => plugins.call('onMessage', message));
   events.on(PluginMessage.MESSAGE_TO_MAIN, (message) => handleMessageToMain(context, message));
 }
 
-/** A failed request is logged: its sender doesn't see it, and the channel goes on working. */
+/** A failed request is only logged. Its sender doesn't get the error, and the channel keeps working. */
 export function handleMessageToMain(
   context: CanvasContext,
   { eventName, data, source }: ChannelMessage,

@@ -3,7 +3,7 @@ import type { PluginDisplayFactory } from '../core/canvas-plugin';
 import { createDisplayFn } from '../displays/factory';
 import { DisplayType } from '../vocab/display-types';
 
-/** The displays of plugins can be neither pressed nor selected. */
+/** Makes displays for plugins. They can't be pressed or selected. */
 export const createPluginDisplay: PluginDisplayFactory = (type, options) => {
   if (type === 'CONTAINER') return new Container();
   const record = type === DisplayType.PATH && options ? { maxSize: 0, ...options } : options;

@@ -2,7 +2,7 @@ import type { EventEmitter } from '@/common/events';
 import type { ChannelEvents, ChannelMessage } from '../core/channels';
 import { PluginMessage } from '../vocab/messages';
 
-/** Sends a plugin's requests to the canvas, which answers before the call returns. */
+/** Sends a plugin's requests to the canvas. The answer is there when the call returns. */
 export class PluginMessenger {
   constructor(
     readonly emitter: EventEmitter<ChannelEvents>,
@@ -24,5 +24,5 @@ export class PluginMessenger {
   }
 }
 
-/** The same under the name that it has beyond plugins. */
+/** The name under which it is known outside of plugins. */
 export { PluginMessenger as ChannelPoster };

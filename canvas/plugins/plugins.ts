@@ -8,7 +8,7 @@ import { createPluginDisplay } from './plugin-display';
 const RELAYED = [PluginMessage.MESSAGE_TO_MAIN, PluginMessage.MESSAGE_TO_PLUGIN] as const;
 
 interface Entry {
-  /** What the canvas has placed for the plugin. */
+  /** The containers that the canvas has placed for the plugin. */
   displays: Container[];
   disconnect(): void;
 }
@@ -16,7 +16,7 @@ interface Entry {
 /** The plugins of a canvas, in the order of their registration. */
 export class Plugins implements CanvasPlugins {
   private readonly entries = new Map<CanvasPlugin, Entry>();
-  /** Replaced, never changed: plugins come and go while others are called. */
+  /** Always replaced by a new list, as plugins may be added or removed while the old one is being called. */
   list: readonly CanvasPlugin[] = [];
 
   constructor(private readonly context: CanvasContext) {}
@@ -25,7 +25,7 @@ export class Plugins implements CanvasPlugins {
     return this.list.find((plugin) => plugin.name === name);
   }
 
-  /** A second plugin of the same name gets no calls. */
+  /** If there already is a plugin with the same name, nothing happens. */
   register(plugin: CanvasPlugin): void {
     if (this.find(plugin.name)) return;
     const { config, selection, surface, view } = this.context;
@@ -50,7 +50,7 @@ export class Plugins implements CanvasPlugins {
     view.addToContainer(display, targetContainer ?? 'viewport');
   }
 
-  /** What the plugin sends goes over the canvas's own channels. Made anew at every registration. */
+  /** Passes the plugin's messages on to the canvas's own channels. Set up again at every registration. */
   private connect(plugin: CanvasPlugin): () => void {
     const { events } = this.context;
     const relays = RELAYED.map((channel) => {
@@ -90,7 +90,7 @@ export class Plugins implements CanvasPlugins {
     this.context.events.emit(PluginMessage.MESSAGE_TO_PLUGIN, message);
   }
 
-  /** The last one first. */
+  /** In reverse order. */
   destroy(isShared: boolean): void {
     for (const [plugin, entry] of [...this.entries].reverse()) {
       plugin.destroy?.({ children: true, texture: !isShared, baseTexture: !isShared });

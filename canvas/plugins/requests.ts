@@ -7,7 +7,7 @@ import { layerRequests } from './layer-requests';
 import { registryRequests } from './registry-requests';
 import { toolRequests } from './tool-requests';
 
-/** All requests that plugins and edit modes may send. Each folder has a table of its own. */
+/** All requests that plugins and edit modes can send, from the tables of all folders. */
 export const canvasRequests = joinTables([
   selectionRequests,
   modeRequests,

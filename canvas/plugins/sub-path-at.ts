@@ -4,7 +4,7 @@ import { matrixIn } from '../displays/transforms';
 import { nearestOnPolylines } from '../geometry/polylines';
 import type { Point } from '../geometry/types';
 
-/** Screen pixels. */
+/** In screen pixels. */
 const REACH = 5;
 
 export interface SubPathHit {
@@ -13,7 +13,10 @@ export interface SubPathHit {
   closestPoint: Point;
 }
 
-/** The contour of a path nearest to a point of the world; one that the point all but touches ends the search. */
+/**
+ * The index of the path's contour that is nearest to a point of the world. The search ends early at a contour that almost
+ * touches the point.
+ */
 export function getSubPathIndexByPoint(
   { view }: CanvasContext,
   point: Point,

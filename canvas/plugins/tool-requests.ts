@@ -6,14 +6,14 @@ import { SubEditMode } from '../vocab/tools';
 import { GuideLineMessage, GuideLineModel } from './guide-lines';
 import { trackVectorEditor } from './vector-tracking';
 
-/** Sends a message of the same name on to the plugins. */
+/** Passes the message on to the plugins, under the same name. */
 const relay = (eventName: string) => ({
   run({ plugins }: CanvasContext, data: unknown) {
     plugins.notify({ eventName, data });
   },
 });
 
-/** The canvas's own tools around the design: the box of the selection, guide lines, zoom; and reports to the host. */
+/** Requests for the canvas's own tools, such as the selection's box, guide lines and zoom, and for reports to the host. */
 export const toolRequests = requestTable({
   TRANSFORMER_CHANGE_VISIBLE: {
     run({ selection: { transformer } }, isVisible: unknown) {
@@ -33,7 +33,7 @@ export const toolRequests = requestTable({
       events.emit('TRANSFORMER_SIZE_CHANGED', { data });
     },
   },
-  /** The handle is a plugin that follows the message; a canvas without one has nothing to hide. */
+  /** The handle is a plugin that listens to this message. Without it, there is nothing to hide. */
   TEXT_CURVE_CHANGE_VISIBLE: {
     run({ plugins }, isVisible: unknown) {
       if (typeof isVisible !== 'boolean') return;

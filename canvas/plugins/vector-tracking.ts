@@ -2,7 +2,7 @@ import type { CanvasOptions } from '../core/canvas-options';
 
 type Data = Record<string, unknown>;
 
-/** The host's callback for each event, and what it takes. */
+/** The host's callback for each event, and its arguments. */
 const CALLBACKS: Record<string, { name: string; args?(data: Data): unknown[] }> = {
   anchorTypeChanged: { name: 'onAnchorTypeChange', args: ({ type }) => [type] },
   addNode: { name: 'onAnchorAdd' },
@@ -12,7 +12,7 @@ const CALLBACKS: Record<string, { name: string; args?(data: Data): unknown[] }> 
   doubleClickEnd: { name: 'onDoubleEndEdit' },
 };
 
-/** Tells the host what its user does in the vector editor. */
+/** Reports the user's actions in the vector editor to the host. */
 export function trackVectorEditor(
   { vectorEditorConfig }: CanvasOptions,
   eventName: string,

@@ -10,12 +10,12 @@ import { type Contour, CURVE_TOLERANCE, outlineOf } from '../path/outline';
 import { DisplayType, PointEventsMode } from '../vocab/display-types';
 import { displayToViewportMatrix, worldBoundsOf } from './world-bounds';
 
-/** The distance of what lies out of reach. */
+/** The distance of displays that are out of reach. */
 export const FAR = Number.MAX_SAFE_INTEGER;
 
 const isOutlined = (display: Display): display is OutlinedDisplay => 'toPathData' in display;
 
-/** The outline as lines in the world, as fine as one sees it. */
+/** The outline as lines in the world, exact enough for the largest zoom. */
 function worldOutline(display: OutlinedDisplay, view: CanvasView): Contour[] {
   return outlineOf(display.toPathData().transform(displayToViewportMatrix(display, view)), CURVE_TOLERANCE)
     .contours;
@@ -27,8 +27,8 @@ export function distanceToPolylines(point: Point, lines: Iterable<ArrayLike<numb
 }
 
 /**
- * From a point of the world to the display, in millimetres: 0 in what is filled and right beside the outline, `FAR`
- * beyond the reach. Around a filled display the reach is shorter, since there is enough of it to press.
+ * The distance from a point of the world to the display, in millimetres. It is 0 inside of a fill and right next to the
+ * outline, and `FAR` beyond the reach. For filled displays the reach is shorter, as their area is easy to hit.
  */
 export function distanceToDisplay(point: Point, display: Display, view: CanvasView, reach: number): number {
   const local = applyMatrix(invertMatrix(displayToViewportMatrix(display, view)), point);
@@ -44,13 +44,13 @@ export function distanceToDisplay(point: Point, display: Display, view: CanvasVi
   return distance < near ? 0 : distance;
 }
 
-/** Whether the segment has an end in the box, or runs through it. */
+/** Whether the segment ends in the box or crosses it. */
 function segmentMeets({ minX, minY, maxX, maxY }: Bounds, from: Point, to: Point): boolean {
   const holds = ({ x, y }: Point) => x >= minX && x <= maxX && y >= minY && y <= maxY;
   if (holds(from) || holds(to)) return true;
   if (Math.max(from.x, to.x) < minX || Math.min(from.x, to.x) > maxX) return false;
   if (Math.max(from.y, to.y) < minY || Math.min(from.y, to.y) > maxY) return false;
-  // What runs through a box crosses one of its diagonals.
+  // A segment that crosses a box also crosses one of its diagonals.
   const topLeft = { x: minX, y: minY };
   const topRight = { x: maxX, y: minY };
   return (
@@ -68,8 +68,8 @@ function contourMeets(area: Bounds, contour: Contour): boolean {
 }
 
 /**
- * Whether a box of the world catches the display: it holds all of it, or touches its outline. A picture has its rim for
- * one. A box that lies inside of a shape catches nothing.
+ * Whether a selection rectangle in the world selects the display: it has to contain the display or touch its outline. For a
+ * picture, the outline is its frame. A rectangle inside of a shape selects nothing.
  */
 export function isCaught(display: Display, area: Bounds, view: CanvasView): boolean {
   const { minX, minY, maxX, maxY } = worldBoundsOf(display, view);
@@ -94,8 +94,8 @@ export function isCaught(display: Display, area: Bounds, view: CanvasView): bool
 }
 
 /**
- * The display nearest to the pointer, from the top down. Displays are given from the bottom up. An outline above a filled
- * display keeps what it has, also when the fill lies right under the pointer.
+ * The display nearest to the pointer. `displays` is in order from the bottom up, and of equally near ones the topmost wins.
+ * An outline within reach also wins over a filled display below it, even if the pointer is on that fill.
  */
 export function getConditionElement(
   displays: readonly Display[],

@@ -10,13 +10,13 @@ export function isWholeGroup({ scene }: CanvasContext, displays: readonly Displa
   return scene.query().filter(({ groupTag }) => groupTag === tag).length === displays.length;
 }
 
-/** Puts the displays into a new group, right above the top one of them, in the order that they had. */
+/** Puts the displays into a new group, directly above the topmost of them. They keep their order. */
 export function createGroup(
   { changes, scene, selection, services }: CanvasContext,
   given: readonly Display[],
   { needRecord = true, autoSelected = true }: { needRecord?: boolean; autoSelected?: boolean } = {},
 ): string | undefined {
-  // The parts of a component are one already.
+  // Parts of a component are left out, as they already belong together.
   const displays = given.filter(({ isPart }) => !isPart);
   if (displays.length === 0) return undefined;
   const tag = `${GROUP_TAG_PREFIX}${services.newId()}`;
@@ -41,7 +41,7 @@ export function createGroup(
   return tag;
 }
 
-/** The displays leave their groups and become the selection. */
+/** Takes the displays out of their groups and selects them. */
 export function breakGroup(
   { changes, scene, selection }: CanvasContext,
   displays: readonly Display[],
@@ -60,8 +60,8 @@ export function breakGroup(
 }
 
 /**
- * Stacks the displays right above an order, in the order that they have, and makes them a group when they are several. For
- * a change that is recorded elsewhere.
+ * Moves the displays directly above `base`, in their present order, and groups them if there are several. For changes that
+ * the caller records.
  */
 export function createGroupByZOrder(
   { changes, scene, services }: CanvasContext,

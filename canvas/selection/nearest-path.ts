@@ -12,22 +12,22 @@ import { nearestOnPolylines } from '../geometry/polylines';
 import { pointToRectDistance } from '../geometry/rects';
 import type { Point } from '../geometry/types';
 
-/** Screen pixels: segments this near to a node meet in it. */
+/** In screen pixels. Segments this near to a node count as meeting there. */
 const TIGHT = 0.1;
 
-/** The control points of a segment: both ends of a line, four points of a curve. */
+/** The control points of a segment: two for a line, four for a curve. */
 export interface SegmentCpInfo {
   cps: Point[];
   curveType: 'straight' | 'curve';
 }
 
 export interface DisplayHitInfo {
-  /** The nearest segment as lines. */
+  /** The nearest segment, cut into lines. */
   points: number[][];
   curveIdx: number;
   displayId: string;
   hitConnectPoint: false;
-  /** Whether the middle of a segment of the same contour is near, and where it is. */
+  /** Whether the middle of a segment of the same contour is near, and where. */
   hitCenterPoint: boolean;
   hitCenterPointP: Point | undefined;
   curveCpInfos: SegmentCpInfo[];
@@ -46,10 +46,10 @@ export interface DisplayPath {
 }
 
 interface Reach {
-  /** How far a segment may be, and how near all but the nearest must be. */
+  /** `radius` is the largest distance of the nearest segment, `tight` that of all others. */
   radius: number;
   tight: number;
-  /** Around the pointer, for the middles of segments. */
+  /** The distance from the pointer within which the middle of a segment is found. */
   tolerance: number;
   pointer: Point;
 }
@@ -77,7 +77,7 @@ export function findNearestCommandEndpoint(
   return hit;
 }
 
-/** The control points of a segment and the point in its middle. */
+/** The control points of a segment, and the point in its middle. */
 function describeSegment(command: PathCommand, before: PathCommand, start: Point, points: number[]) {
   const samples = combinePoints(points);
   if (samples.length === 2) {
@@ -101,7 +101,7 @@ interface MeasuredHit {
   nearest: Point;
 }
 
-/** What of one display's outline lies near the point. */
+/** The parts of one display's outline near the point. */
 export function computeDisplayHitInfo(
   { pathData, display }: DisplayPath,
   point: Point,
@@ -141,7 +141,7 @@ export function computeDisplayHitInfo(
   return { info, distance: best.distance, nearest: best.nearest };
 }
 
-/** The segments that run through the point, or the nearest one alone. */
+/** The segments that run through the point. If there are none, only the nearest one. */
 export function findNearestSegments(
   paths: readonly PathData[],
   point: Point,
@@ -165,7 +165,7 @@ export function findNearestSegments(
 }
 
 export interface PathHitOptions {
-  /** Takes the nearest point of the outline. */
+  /** Receives the nearest point of the outline. */
   pointInLine?: Point;
   closestOnly?: boolean;
 }
@@ -200,8 +200,8 @@ export function findNearestPathHit(
   options: PathHitOptions & { detailed: true },
 ): DisplayHitInfo[] | undefined;
 /**
- * The segments nearest to a point of the space, as lines or with all that editors of paths want to know. A node draws
- * the point to itself: then the segments that meet there are found.
+ * The segments nearest to a point, as lines or with all details for editing paths. Near a node, the point snaps to it, and
+ * all segments that meet there are found.
  */
 export function findNearestPathHit(
   displays: readonly Display[],

@@ -13,7 +13,7 @@ import {
   nearestDisplay,
 } from './picking';
 
-/** Single displays by where they are: the smallest under a point, or the nearest to it. Points are of the world. */
+/** Finds single displays by their place: the smallest one under a point of the world, or the nearest one. */
 export function pickingApi(context: CanvasContext) {
   const { scene, selection } = context;
   const pickable = (includeLocked: boolean) =>

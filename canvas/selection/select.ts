@@ -13,7 +13,7 @@ import {
 } from './picking';
 import { type Selected, selectWithGroups, toggleUnit } from './units';
 
-/** An area with a side shorter than this on screen is a tap: only the top display counts. */
+/** In screen pixels. If a side of the area is shorter, it counts as a tap, and only the topmost display is selected. */
 const TAP_PIXELS = 5;
 
 function apply({ selection }: CanvasContext, { displays, groupTags, lastKey }: Selected): void {
@@ -21,7 +21,7 @@ function apply({ selection }: CanvasContext, { displays, groupTags, lastKey }: S
   selection.select(displays, groupTags);
 }
 
-/** The display that a press at the point of the world means. */
+/** The display that a press at a point of the world would select. */
 export function pickAt(context: CanvasContext, point: Point, includeLocked = false): Display | undefined {
   const { config, modes, selection, view } = context;
   const { selectScope = 'displayLayer' } = modes.curSubEditMode ?? {};
@@ -32,7 +32,7 @@ export function pickAt(context: CanvasContext, point: Point, includeLocked = fal
     : getMinAreaElement(hitTestDisplaysAtPoint(context, point, targets));
 }
 
-/** All that could be meant by a press at the point, hidden and locked displays too. */
+/** All displays that a press at the point could select, including hidden and locked ones. */
 export function displaysBelow(context: CanvasContext, point: Point): Display[] {
   const { accuratePointSelectEnabled } = context.config.pointer;
   return (accuratePointSelectEnabled ? displaysNear : hitTestDisplaysAtPoint)(
@@ -42,7 +42,7 @@ export function displaysBelow(context: CanvasContext, point: Point): Display[] {
   );
 }
 
-/** Selects the display, with its group unless the host wants it otherwise. */
+/** Selects the display together with its group, unless the host has switched that off. */
 export function selectUnit(context: CanvasContext, display: Display): void {
   if (context.config.pointer.groupSelectEnabled) {
     selectSameGroup(context, display);
@@ -58,7 +58,7 @@ export function selectSameGroup(context: CanvasContext, display: Display): void 
   apply(context, selectWithGroups([display], targets));
 }
 
-/** Adds the display's unit to the selection, or takes it out. */
+/** Adds the display and its group to the selection, or removes them if they are selected. */
 export function toggleSelected(context: CanvasContext, display: Display): void {
   context.selection.isPickedOneByOne = true;
   const { displays, groupTags, lastKey } = context.selection;
@@ -66,7 +66,7 @@ export function toggleSelected(context: CanvasContext, display: Display): void {
   apply(context, toggleUnit(current, display, context.selection.targets()));
 }
 
-/** Selects what the rectangle between the points catches; `isAdded` toggles it instead. */
+/** Selects the displays in the rectangle between the points. With `isAdded`, each of them is toggled instead. */
 export function selectAreaElements(context: CanvasContext, start: Point, end: Point, isAdded = false): void {
   const { selection, view } = context;
   selection.isPickedOneByOne = false;

@@ -45,7 +45,7 @@ export function selectionApi(context: CanvasContext) {
     selectSpecDisplays(ids: string[]): void {
       selection.select(resolveDisplays(context, ids), []);
     },
-    /** `withShift`: the last one leads the others when they are aligned. */
+    /** With `withShift`, the other displays are later aligned to the last one. */
     updateSelectedByIds(ids: string[] = [], groupTags: string[] = [], withShift = false): void {
       selection.isPickedOneByOne = withShift;
       const options = { scope: 'all', ids, includeChildren: true, includeNotInteractive: true } as const;
@@ -59,7 +59,7 @@ export function selectionApi(context: CanvasContext) {
     getSelectedObjsAndGroups: () => selectionUnits(selection.displays, selection.groupTags),
     getSelectionActiveTargets: selection.targets.bind(selection),
 
-    /** Hidden and locked displays only when asked; but a group is selected whole. */
+    /** Hidden and locked displays are included only on request. But a group is always selected as a whole. */
     selectAll({ includeLock = false, includeHidden = false } = {}): void {
       const { curSubEditMode } = context.modes;
       if (curSubEditMode?.selectAll) {
@@ -76,7 +76,7 @@ export function selectionApi(context: CanvasContext) {
       selection.select(displays, groupTags);
     },
 
-    /** The displays with the unit of this one toggled. The caller selects them. */
+    /** Returns the displays after adding or removing this one with its group. The caller has to select them. */
     invertSelect(
       display: Display,
       displays: readonly Display[] = selection.displays,
@@ -89,13 +89,13 @@ export function selectionApi(context: CanvasContext) {
       return next.displays;
     },
     findSameGroupElements,
-    /** Answers whether the display's tag was there already, and adds it. */
+    /** Returns whether `seen` already has the display's tag, and adds it. */
     existDuplicateGroupTag({ groupTag }: Display, seen: Set<string>): boolean {
       const isKnown = seen.has(groupTag);
       if (groupTag) seen.add(groupTag);
       return isKnown;
     },
-    /** Whether a drag over empty space selects. */
+    /** Whether a drag that begins on an empty place selects displays. */
     get enableSelectElements(): boolean {
       return selection.area.selects;
     },
@@ -114,7 +114,7 @@ export function selectionApi(context: CanvasContext) {
     createGroup(query: string | (Display | string)[] = 'selected', needRecord = true, autoSelected = true) {
       return createGroup(context, resolveDisplays(context, query), { needRecord, autoSelected });
     },
-    /** 1 to n from the bottom up. */
+    /** Numbers the displays from 1, from the bottom up. */
     refreshDisplayListZOrder: () => scene.renumber(),
     createGroupByZOrder: (displays: readonly Display[] = [], base?: number) =>
       createGroupByZOrder(context, displays, base),

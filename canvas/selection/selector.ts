@@ -4,12 +4,12 @@ import { pointsRect } from '../geometry/rects';
 import type { Point } from '../geometry/types';
 import { defaultSelectorStyle } from '../vocab/defaults';
 
-/** A scale of 0 can't be undone. */
+/** Used instead of a scale of 0, which couldn't be undone. */
 const NO_LENGTH = 0.01;
-/** Screen pixels: a rectangle that is no longer than this on either side was not meant as one. */
+/** In screen pixels. A rectangle with a shorter side selects nothing, as it was probably drawn by accident. */
 const SMALLEST = 5;
 
-/** The rectangle that a drag over empty space draws, to select what lies in it. */
+/** The rectangle that a drag from an empty place draws to select displays. */
 export class Selector extends Graphics {
   private from: Point = { x: 0, y: 0 };
 
@@ -30,12 +30,12 @@ export class Selector extends Graphics {
   update(point: Point): void {
     if (!this.visible) return;
     const { x, y, width, height } = pointsRect([this.from, point]);
-    // Drawn once and stretched: a new drawing would have all shapes of the view sorted again at each move.
+    // Drawn once and then only stretched. Redrawing it at each move would make the scene graph sort all displays again.
     this.position.set(x, y);
     this.scale.set(width || NO_LENGTH, height || NO_LENGTH);
   }
 
-  /** Ends at the point. Answers whether the rectangle selects what lies in it. */
+  /** Ends the drag. Returns whether the rectangle is large enough to select something. */
   end(point: Point): boolean {
     this.update(point);
     const side = Math.min(this.scale.x, this.scale.y) * this.canvas.view.zoom;

@@ -7,18 +7,18 @@ import { matrixIn, setTransformFromMatrix } from '../displays/transforms';
 import { IDENTITY, invertMatrix, multiplyMatrices } from '../geometry/matrix';
 import type { Matrix, Rect } from '../geometry/types';
 
-/** What some displays do while they are transformed, and when it is over. */
+/** Functions that some displays need during and after a transform. */
 type Transformed = Display & {
-  /** Of a rectangle; false while its radius still has to follow the scale. */
+  /** For rectangles: false until the radius has been adapted to the scale of an imported element. */
   isFitRadius?: boolean;
   radius?: number;
   transformUpdate?(): void;
   transformCommit?(kind: string): void;
-  /** The gradient editor that lies over the display. */
+  /** The gradient editor that is open on the display. */
   scaleLine?: unknown;
 };
 
-/** Of the selection, what is not locked; a group that is selected whole goes by its own lock. */
+/** The selected displays that aren't locked. For a group that is selected as a whole, the group's lock decides. */
 export function filterTransformDisplays({ scene, selection }: CanvasContext): Display[] {
   const groups = new Set(selection.groupTags);
   return selection.displays.filter(({ enableTransform, groupTag }) =>
@@ -26,7 +26,7 @@ export function filterTransformDisplays({ scene, selection }: CanvasContext): Di
   );
 }
 
-/** Stretches one box to another. */
+/** The matrix that stretches one box to another. */
 const boxToBox = (from: Rect, to: Rect): Matrix => {
   const a = to.width / from.width;
   const d = to.height / from.height;
@@ -45,7 +45,7 @@ interface Placed {
   startX: number;
   startY: number;
   startBox: Rect;
-  /** Of round corners: a step may leave too little room for it, and the next one more again. */
+  /** The radius of round corners at the start. It is set again at each step, as a step with too little room reduces it. */
   radius: number | undefined;
 }
 
@@ -63,17 +63,14 @@ function startOf(display: Display): Omit<Placed, 'display' | 'parent'> {
   };
 }
 
-/** A step of the world, as the parent sees it. */
+/** Converts a matrix of the world to the parent's coordinates. */
 const stepIn = ({ fromWorld, toWorld }: ParentFrame, matrix: Matrix): Matrix =>
   multiplyMatrices(fromWorld, multiplyMatrices(matrix, toWorld));
 
-/**
- * Displays on their way. Each step is a matrix of the world and starts from where they were, so that no step adds noise to
- * their place.
- */
+/** Transforms displays during a drag. Each step starts from their original places, so rounding errors don't add up. */
 export class DragTransform {
   private readonly placed: Placed[];
-  /** Of the step that was shown last. */
+  /** The matrix of the last step. */
   private matrix: Matrix = IDENTITY;
   private before: ReadonlyMap<string, DisplaySnapshot> | undefined;
 
@@ -92,7 +89,7 @@ export class DragTransform {
       }
       return { display, parent, ...startOf(display) };
     });
-    // Shrinking may cost a shape what growing doesn't bring back, such as its round corners.
+    // Shrinking a shape may destroy something that growing doesn't restore, such as its round corners.
     if (kind !== 'translate')
       this.before = context.history.snapshot(displays, { texture: false }).curAttributes;
   }
@@ -124,7 +121,7 @@ export class DragTransform {
     const moved = multiplyMatrices(step, start);
     const { x, y, width, height } = display.getLocalBounds();
     const isSameBox = width === startBox.width && height === startBox.height;
-    // A rectangle takes its scale into its size at each step: its coordinates are no longer those of the start.
+    // A rectangle converts its scale to a size at each step, so its coordinates differ from those at the start.
     const resized = isSameBox ? IDENTITY : boxToBox({ x, y, width, height }, startBox);
     setTransformFromMatrix(display, multiplyMatrices(moved, resized));
     if (radius !== undefined) display.radius = radius;
@@ -135,7 +132,7 @@ export class DragTransform {
     for (const { display } of this.placed) if (!display.destroyed) display.transformCommit?.(this.kind);
   }
 
-  /** Everything is where and as it was. */
+  /** Returns all displays to their original place and state. */
   reset(): void {
     this.apply(IDENTITY);
     for (const { display } of this.placed) {
@@ -145,8 +142,8 @@ export class DragTransform {
   }
 
   /**
-   * The display has got its font or its picture only now, and with it another box: the drag goes on from where that would lie
-   * without it. The work reads the display there.
+   * Called when a font or picture has loaded during the drag, which changes the display's box. Computes where the display
+   * would lie without the drag, and runs the work with the display there. The drag then continues from that place.
    */
   atRest<T>(display: Display, work: () => T): T {
     const placed = this.placed.find((one) => one.display === display);

@@ -2,10 +2,10 @@ import { byOrder } from '../core/display-order';
 import { isGroupTag } from '../core/tables';
 import type { Display } from '../displays/display';
 
-/** What is handled as one thing: a display, or the members of a group. */
+/** Displays that are handled as one: a single display, or the members of a group. */
 export type Unit = Display | Display[];
 
-/** The displays with the members of the named groups together, each unit where its first display stands. */
+/** Joins the members of the given groups to one unit each, at the place of the group's first display. */
 export function selectionUnits(displays: readonly Display[], groupTags: readonly string[]): Unit[] {
   const tags = new Set(groupTags);
   const groups = new Map<string, Display[]>();
@@ -42,7 +42,7 @@ export interface Selected {
 
 export const keyOf = ({ groupTag, id }: Display) => (isGroupTag(groupTag) ? groupTag : id);
 
-/** Adds a display with its group to the selection, or takes them out of it. */
+/** Adds a display and its group to the selection, or removes them. */
 export function toggleUnit(current: Selected, display: Display, targets: readonly Display[]): Selected {
   const { groupTag } = display;
   const members = targets.filter((target) => target.groupTag === groupTag);
@@ -61,7 +61,7 @@ export function toggleUnit(current: Selected, display: Display, targets: readonl
   };
 }
 
-/** The displays with all members of their groups. */
+/** The displays together with all members of their groups. */
 export function selectWithGroups(hits: readonly Display[], targets: readonly Display[]): Selected {
   const tags = new Set(hits.map(({ groupTag }) => groupTag));
   const members = targets.filter(({ groupTag }) => tags.has(groupTag));

@@ -6,7 +6,10 @@ import { selectWithGroups } from './units';
 const MANY = 1000;
 const ROUNDS = 3;
 
-/** Among thousands of displays the first tap would wait for the compiler: the frame after they were loaded does it. */
+/**
+ * Runs the picking code once, in the frame after thousands of displays were loaded. Otherwise the user's first tap would
+ * have to wait for the browser to compile it.
+ */
 export function warmUpPicking(context: CanvasContext): void {
   context.events.once('THUMBNAIL_CHANGED', (ids) => {
     if (ids.length < MANY) return;
@@ -15,7 +18,7 @@ export function warmUpPicking(context: CanvasContext): void {
       for (let round = 0; round < ROUNDS && !view.destroyed; round++) {
         const [display] = selection.targets();
         if (!display) return;
-        // There is something to hit, to compare and to measure.
+        // Picks a real display, so that all functions run.
         const { center } = calculateSelectedBox([display], 0);
         pickAt(context, view.toWorld(center));
         selectWithGroups([display], []);

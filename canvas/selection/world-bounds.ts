@@ -3,14 +3,14 @@ import type { Display } from '../displays/display';
 import { matrixIn } from '../displays/transforms';
 import type { Bounds, Matrix } from '../geometry/types';
 
-/** From the display to the world. Most displays lie in the layer itself, which has no transform. */
+/** The matrix from the display to the world. Most displays lie directly in the layer, which has no transform. */
 export function displayToViewportMatrix(display: Display, view: CanvasView): Matrix {
   if (display.parent !== view.displayLayer) return matrixIn(display, view);
   display.updateLocalTransform();
   return display.localTransform;
 }
 
-/** The upright box of a display in the world. Asked of thousands at once: makes nothing but the answer. */
+/** The upright box of a display in the world. Creates no other objects, as it runs for thousands of displays at once. */
 export function worldBoundsOf(display: Display, view: CanvasView): Bounds {
   const { a, b, c, d, tx, ty } = displayToViewportMatrix(display, view);
   const { minX, minY, maxX, maxY } = display.getLocalBounds();

@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest';
 
-/** Pixels of all canvases that are painted on from now on. Phones allow them together only so much memory. */
+/** Counts the pixels of all canvases that are painted on from now on. Phones limit their total memory. */
 export function watchCanvases() {
   const canvases = new Set<HTMLCanvasElement>();
   const held = () => [...canvases].reduce((pixels, { width, height }) => pixels + width * height, 0);
@@ -16,7 +16,7 @@ export function watchCanvases() {
   return { held, most: () => most };
 }
 
-/** Canvases that would take more than so many pixels together stay blank from now on, as those of phones do. */
+/** From now on, canvases stay blank if all of them together would have more pixels than this, as on phones. */
 export function limitCanvases(most: number): void {
   const painted = new Set<HTMLCanvasElement>();
   const painter = CanvasRenderingContext2D.prototype;

@@ -19,7 +19,7 @@ beforeEach(() => {
   driver = new CanvasDriver();
 });
 
-/** At a place of its own: what is computed may not depend on it. */
+/** Placed away from the origin, as no result may depend on the place. */
 function load(content: Partial<ComponentPatch>) {
   const record = {
     type: 'COMPONENT',
@@ -212,7 +212,7 @@ test('a name gets a ring above its first sign, and none where a record does not 
   const rings = { leftHoleParams: { holeRadius: 5, show: 'true' }, rightHoleParams: { holeRadius: 5 } };
   component.parseJSON({ operations: [step('generateVectorTopHoles', rings)] });
   expect(component.problems).toEqual([]);
-  // One path with the text, which it reaches half a millimetre into, and as much outwards.
+  // One path with the text. It extends half a millimetre into the text, and as much outwards.
   const [welded, ...others] = boxes(component);
   expect(others).toEqual([]);
   expect(welded![1]).toBeCloseTo(top - 4.5, 0);
@@ -267,7 +267,7 @@ test('a saved text in capitals shows where its font is missing', () => {
 test('whatever is done to a part goes back and forth with its component, and is there after loading', () => {
   load({ template: [RECT, { ...RECT, id: 'other', offsetX: 60 }] });
   const { canvas } = driver;
-  // A part that were taken for a display of its own would be here, too.
+  // A part that was wrongly treated as a display of its own would be here, too.
   const design = () => canvas.getMultiDisplayJSON('all', undefined, { scope: 'all', includeChildren: false });
   const states = [design()];
   const change = (work: () => void) => {
@@ -301,7 +301,7 @@ test('whatever is done to a part goes back and forth with its component, and is 
   loaded.canvas.importCanvasProjectJSON(canvas.exportCanvasProjectJSON());
   expect(loaded.records()).toMatchObject([{ childrenJSON: [{ ...red, visible: false }, {}] }]);
   loaded.destroy();
-  // The component as a whole takes its parts along.
+  // The parts follow when the whole component gets another layer.
   canvas.selectAll();
   canvas.updateSelectedAttributes({ layerTag: '#2366ff', layerColor: '#2366ff' });
   expect(Object.keys(canvas.getLayerMapData())).toEqual(['#2366ff']);
@@ -424,7 +424,7 @@ test('copies of a component in a component are parts of their own, and stay hidd
 
 test('a hidden part takes no room and no taps until it is shown again', () => {
   const isHidden = { visible: false, visibleState: false };
-  // One lies in what shows of the component, the other one beside it.
+  // One lies inside of the component's visible part, the other one beside it.
   const inside = { ...RECT, isFill: true, ...isHidden };
   const beside = { ...RECT, offsetX: 100, ...isHidden };
   const component = load({ template: [{ ...RECT, offsetX: 0, width: 60, height: 40 }, inside, beside] });

@@ -1,7 +1,7 @@
-/** A number below the sides. */
+/** Returns a whole number below `sides`. */
 export type Roll = (sides: number) => number;
 
-/** The same numbers at every run. */
+/** Returns the same numbers in every run. */
 export function createDice(seed: number): Roll {
   let state = seed;
   return (sides) => {

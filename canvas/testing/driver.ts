@@ -10,8 +10,8 @@ type Hand = Partial<Pick<PointerInput, 'pointerId' | 'pointerType' | 'button' | 
 const WORLD = { worldWidth: 388, worldHeight: 300 };
 
 /**
- * A canvas with a hand on it, in Node as in a page: `driver.tool('RECT').press(0, 0).move(20, 9).release()`. Points are
- * millimetres of the world. Frames come when they are asked for, ids are counted.
+ * A canvas with simulated input, which works in Node and in a page: `driver.tool('RECT').press(0, 0).move(20, 9).release()`.
+ * Points are in millimetres of the world. Frames only run on request, and ids are numbers.
  */
 export class CanvasDriver {
   readonly canvas: KCanvas;
@@ -28,7 +28,7 @@ export class CanvasDriver {
 
   constructor(
     options: Partial<ConstructorParameters<typeof KCanvas>[0]> = {},
-    /** Canvases that pass records to each other need ids that differ. */
+    /** To be replaced for canvases that exchange records, as their ids must differ. */
     newId = () => `id-${++this.lastId}`,
   ) {
     this.canvas = new KCanvas(
@@ -55,7 +55,7 @@ export class CanvasDriver {
     return this;
   }
 
-  /** What the next presses are made with. */
+  /** Options for the next presses. */
   with(hand: Hand): this {
     this.hand = { ...this.hand, ...hand };
     return this;
@@ -86,7 +86,7 @@ export class CanvasDriver {
     return this;
   }
 
-  /** Runs what waits for the next frame. */
+  /** Runs everything that waits for the next frame. */
   frame(): this {
     const due = [...this.frames];
     this.frames.clear();

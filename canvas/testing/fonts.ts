@@ -39,7 +39,7 @@ export function createTestFonts() {
   return {
     install: () => provider.install(),
     letGo,
-    /** Has the signs there, so that texts show at once. */
+    /** Loads the signs, so that texts are shown at once. */
     load: (text: string, fontFamily = 'Noto') =>
       provider.preload([text], {
         fontFamily,

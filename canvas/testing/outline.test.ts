@@ -38,7 +38,7 @@ it('tries outlines out, and takes the last one into the design as one step', asy
 });
 
 it('keeps the holes when the host asks for another distance with the same options', async () => {
-  // The hole runs with the square.
+  // The hole runs in the same direction as the square.
   const frame = { type: 'PATH', id: 'frame', dPath: 'M0,0H100V100H0ZM20,20H80V80H20Z', fillRule: 'evenodd' };
   const { canvas } = new CanvasDriver().load([{ ...frame, x: 0, y: 0 }]);
   const options = { query: 'all', offset: 2, join: 'miter' } as const;
@@ -125,13 +125,13 @@ it('hands the outline worker what it can put together again', () => {
 it.each(['evenodd', 'nonzero'] as const)(
   'an outline leaves the holes of a shape open (%s)',
   async (fillRule) => {
-    // The hole runs against the square: so it is one for either rule.
+    // The hole runs in the opposite direction to the square, so both fill rules leave it open.
     const dPath = 'M0,0H100V100H0ZM20,20V80H80V20Z';
     const driver = new CanvasDriver().load([{ type: 'PATH', id: 'frame', dPath, fillRule, x: 0, y: 0 }]);
     const { canvas } = driver;
     const options = { query: 'all', offset: 5, keepInner: true, join: 'miter' } as const;
     const { outlinePath } = await canvas.generateOutline({ ...options, dir: ['inner', 'external'] });
-    // As any path that comes without a rule.
+    // Like any path without a fill rule.
     expect(outlinePath.map((text) => Math.round(pathArea(text)))).toEqual([
       90 ** 2 - 70 ** 2,
       110 ** 2 - 50 ** 2,

@@ -8,7 +8,7 @@ const drawing = (content: string) => `<svg xmlns="http://www.w3.org/2000/svg">${
 const SHAPE = drawing('<rect width="10" height="10"/>');
 const SHAPES = drawing('<rect width="10" height="10"/><circle cx="30" cy="20" r="5"/><path d="M0 0H9V9Z"/>');
 
-/** What needs pixels or a parser of drawings, which only a page has. */
+/** Steps that need pixels or an SVG parser, which only a page has. */
 export function createPageSteps(driver: CanvasDriver, roll: Roll): Record<string, () => unknown> {
   const { canvas } = driver;
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;

@@ -12,7 +12,7 @@ export const LAYERS = ['#000000', '#fe0002', '#2366ff'];
 const DRAWN = ['RECT', 'CIRCLE', 'LINE', 'STAR', 'REGULAR_POLYGON'] as const;
 const ORDERS = Object.values(LayerOrderAction);
 
-/** Three by two pixels. Without a browser no picture arrives; all else of it is there. */
+/** Three by two pixels. In Node the picture never loads, but its display works otherwise. */
 const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAGklEQVR42mNgYGBQZWDwAlIMpgyqptxepmIACz8Bn00xlcIAAAAASUVORK5CYII=';
 
@@ -91,13 +91,13 @@ export const START: DisplayPatch[] = [
   },
 ];
 
-/** Each is what one tap, drag or button of the user does. */
+/** Each step is a single tap, drag or button of the user. */
 export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, () => unknown> {
   const { canvas } = driver;
   const point = () => [roll(380), roll(290)] as const;
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const someId = () => one(driver.records().map(({ id }) => id));
-  /** One, or none in an empty design. */
+  /** One id, or none in an empty design. */
   const someIds = () => [someId()].filter((id) => id !== undefined);
   const drag = () => {
     driver.press(...point()).move(...point());
@@ -268,7 +268,7 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       const target = one(driver.records().filter(({ type }) => type === 'TEXT'));
       const style = one([
         { fontSize: 20 + roll(80) },
-        // It never comes.
+        // This font never loads.
         { fontFamily: 'Late' },
         { letterSpacing: roll(200) - 50, leading: roll(50) },
         { align: one(['left', 'center', 'right']) },
@@ -299,7 +299,7 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       const circle = { x, y, copies: 1 + roll(3), start: roll(360), step: 60, rotateSelf: roll(2) === 0 };
       canvas.batchCreateOnTemp('createRadialArrays', circle);
     },
-    // Perhaps much later, when the sources are no longer there.
+    // This may come much later, when the originals no longer exist.
     'take or drop the copies': () => canvas.finishBatchCreate(roll(2) === 0, roll(2) === 0),
     'add a picture': () => {
       if (canvas.modeManager.curSubEditMode) return;
@@ -336,7 +336,7 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       const place = { offsetX: one(['left', 'center', 'right']), width: 20 + roll(90) };
       canvas.importCanvasJSONAsTemplate({ canvasData: { displays }, placeOption: place });
     },
-    // What is left of one when it was read: paths in a group, placed together.
+    // The result of reading a drawing: paths in a group, placed together.
     'open a drawing': () => {
       if (canvas.modeManager.curSubEditMode) return;
       const [x, y] = point();
@@ -388,7 +388,7 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
     'add a project': () => {
       const project = canvas.exportCanvasProjectJSON();
       const displays = project.displays.slice(0, 2);
-      // Ahead of all steps, one without a step of its own belongs to the start.
+      // Before any other step, something without a step of its own belongs to the initial state.
       const needRecord = roll(2) === 0 || !(canvas.canUndo || canvas.canRedo);
       const options = { createNewID: true, needRecord, fromProjectInit: false };
       canvas.importCanvasProjectJSON({ ...project, displays }, options);

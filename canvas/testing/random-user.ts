@@ -9,7 +9,7 @@ import { createSteps, LAYERS, layered, START } from './random-steps';
 
 /** All that undo has to bring back. */
 function stateOf({ canvas }: CanvasDriver) {
-  // The parts of a component are in its record.
+  // The parts of a component are included in its record.
   const records = canvas.getMultiDisplayJSON('all', undefined, { scope: 'all', includeChildren: false });
   const byId = Object.fromEntries(records.map((record) => [record.id, record]));
   const nodes = canvas.getCurEditorPathInfo()?.points;
@@ -23,8 +23,8 @@ function stateOf({ canvas }: CanvasDriver) {
 type State = ReturnType<typeof stateOf>;
 
 /**
- * Far below what any machine can tell apart, in millimetres. Records have ten digits: what lies between two of them may be
- * rounded either way, and a small scale enlarges that.
+ * In millimetres. Smaller differences are rounding errors, which no machine could notice. Records have ten decimals, so a
+ * value may be rounded either way, and a small scale enlarges the difference.
  */
 const LAST_DIGITS = 1e-8;
 
@@ -42,7 +42,7 @@ function isSamePath(one: unknown, other: unknown): boolean {
   );
 }
 
-/** The first places where two values differ, for a person to read. */
+/** The first differences between two values, in readable form. */
 function differences(one: unknown, other: unknown, path = '', tolerance = LAST_DIGITS): string[] {
   if (isSameData(one, other)) return [];
   if (typeof one === 'number' && typeof other === 'number') {
@@ -60,7 +60,7 @@ function differences(one: unknown, other: unknown, path = '', tolerance = LAST_D
     .slice(0, 8);
 }
 
-/** What is wrong with the design whatever the user did. */
+/** Faults that a design must never have, whatever the user did. */
 function findFaults(driver: CanvasDriver): string[] {
   const { canvas } = driver;
   const records = driver.records();
@@ -82,17 +82,17 @@ function findFaults(driver: CanvasDriver): string[] {
   return faults;
 }
 
-/** Of what is made from a record, the places lie beside the old ones by as much as its last digits say. */
+/** Displays made from a record may be displaced by this much, as the record's numbers are rounded. */
 const LOADED = 1e-3;
 
-/** Loading closes the gaps that removed displays have left in the order. */
+/** Without the order, as loading closes the gaps that removed displays have left. */
 const asSaved = (records: DisplayPatch[]) =>
   JSON.parse(JSON.stringify(records), (key, value) => (key === 'zOrder' ? undefined : value));
 
-/** What is saved in the middle of an edit is the design as the end of that edit leaves it. */
+/** Checks that a design saved during an edit is the same as after the end of that edit. */
 function findSavingFaults({ canvas }: CanvasDriver): string[] {
   const ids = new Set(canvas.getMultiDisplayJSON('all', undefined, { scope: 'all' }).map(({ id }) => id));
-  // A new drawing has no id of its own yet.
+  // A new drawing gets its id only at the end, so ids are left out.
   const save = () => {
     const { displays, groupData, layerData } = canvas.exportCanvasProjectJSON();
     const known = displays.map((record) =>
@@ -108,19 +108,19 @@ function findSavingFaults({ canvas }: CanvasDriver): string[] {
 export interface RandomUserOptions {
   seed: number;
   steps: number;
-  /** A design is saved and loaded again after so many steps. */
+  /** Saves and loads the design after this many steps. */
   checkEvery?: number;
 }
 
 /**
- * A user who does anything at any time. After every undo and redo the design must be what it was when that state was made, to
- * the last digits of its records. Throws with the steps that led to a difference.
+ * Simulates a user who does random things at any time. After every undo and redo, the design must be the same as when that
+ * state was made, except for rounding errors. Throws with the steps that led to a difference.
  */
 export function runRandomUser(options: RandomUserOptions): void {
   runNow(randomUser(options));
 }
 
-/** The same in a page, where pictures arrive: they have done so before the next step. */
+/** The same in a page, where pictures load. Each step waits for those of the step before. */
 export function runRandomUserInPage(options: RandomUserOptions): Promise<void> {
   return runLater(
     randomUser(options, ({ canvas }) =>
@@ -203,7 +203,7 @@ function* randomUser(
     canvas.undo();
     check();
   }
-  // The first state, to the last bit.
+  // The initial state must be exactly the same.
   const faults = differences(start, driver.records(), 'the start', 0);
   if (faults.length > 0) fail(faults);
   done.push('redo all');

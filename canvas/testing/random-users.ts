@@ -11,7 +11,7 @@ await loadPathGeometryKit();
 const fonts = createTestFonts();
 fonts.install();
 await fonts.load('HELO ');
-// What the canvas warns of is the users' business.
+// Warnings about the random users' actions are expected.
 console.warn = () => {};
 
 const failed = new Map<string, number[]>();

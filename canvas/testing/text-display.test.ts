@@ -12,7 +12,7 @@ import { CanvasDriver } from './driver';
 import { createTestFonts } from './fonts';
 
 const style = { fontFamily: 'Noto', fontSubfamily: 'Regular' };
-/** A stored record counts to ten decimals, and what is computed from it to a few less. */
+/** Rounded, as records have ten decimals, and results that are computed from them a few less. */
 const plain = <T>(value: T): T =>
   JSON.parse(
     JSON.stringify(value, (_key, item) => (typeof item === 'number' ? Number(item.toFixed(8)) : item)),

@@ -6,11 +6,11 @@ import { type FontData, type GlyphRecord, glyphOf, signsIn } from './font-data';
 import { type PlacedGlyph, spacesOf } from './placement';
 import type { TextStyle } from './text-style';
 
-/** An arc along which a line of text runs. Its length counts as x does on the straight line. */
+/** An arc along which a line of text runs. Lengths along it correspond to x on the straight line. */
 export class CurveArc {
   /** The centre. */
   readonly c: Point;
-  /** Where the arc meets the straight line. */
+  /** The point where the arc touches the straight line. */
   readonly a: Point;
   /** The point at length 0. */
   readonly o: Point;
@@ -28,7 +28,7 @@ export class CurveArc {
     this.o = rotatePoint(anchor, this.oNormalsRotation, this.c);
   }
 
-  /** What turns with the arc and brings the point, if there is one, onto it. */
+  /** The transform at a length along the arc. If a point is given, it is moved onto the arc. */
   getTransformAt(length: number, point?: Point): { position: Point; rotation: number; matrix: Matrix } {
     const angle = ((this.ccw ? -1 : 1) * length) / this.radius;
     const position = rotatePoint(this.o, angle, this.c);
@@ -44,22 +44,22 @@ export class CurveArc {
 }
 
 export interface CurveInfo {
-  /** 0 for a straight text, 1 with the centre below it, -1 with the centre above. */
+  /** 0 for a straight text, 1 if the centre lies below it, -1 if it lies above. */
   curveDir: number;
   curveAnchor: Point;
   curveRadius?: number;
-  /** One for each line, all around one centre. */
+  /** One arc for each line, all with the same centre. */
   linePaths?: CurveArc[];
   glyphOffsetX?: number;
-  /** What of a sign lies on the arc: its baseline, or the height of capitals. */
+  /** The height at which a sign sits on the arc: its baseline, or the height of capitals. */
   glyphOffsetY?: number;
-  /** The line nearest to the centre. */
+  /** The index of the line nearest to the centre. */
   curveBaselineIndex?: number;
-  /** Through the anchor and the handle. */
+  /** The arc through the anchor and the handle. */
   handlePath?: CurveArc;
 }
 
-/** The circle through the anchor and the handle, whose centre lies straight above or below the anchor. */
+/** The radius of the circle through the anchor and the handle. Its centre lies directly above or below the anchor. */
 export function calcCurveRadiusByHandle({ x, y }: Point): number {
   return (x * x + y * y) / (2 * Math.abs(y));
 }
@@ -71,7 +71,7 @@ export function calcCurveAnchorX(align: string, { x, width }: Rect): number {
 
 export const calcCurveAnchorY = ({ y, height }: Rect): number => y + height / 2;
 
-/** A line that would lie in the very centre has no direction to run in. */
+/** Used instead of a radius of 0. A line exactly at the centre would have no direction. */
 const NO_RADIUS = 1e-6;
 
 export function calcTextCurvePath(
@@ -85,13 +85,13 @@ export function calcTextCurvePath(
   return new CurveArc(radius, signedRadius < 0, { x: anchorX, y: anchorY });
 }
 
-/** The glyph's middle, by which it sits on an arc. */
+/** The middle of the glyph, at which it is placed on an arc. */
 export function glyphCentre(glyph: GlyphRecord | undefined): number {
   const middle = glyph ? (glyph.bbox.minX + glyph.bbox.maxX) / 2 : 0;
   return Number.isFinite(middle) ? middle : (glyph?.advanceWidth ?? 0) / 2;
 }
 
-/** The box of the glyphs as they were placed on straight lines. */
+/** The box of the glyphs when they lie on straight lines. */
 function straightBounds(glyphs: readonly PlacedGlyph[], lines: readonly string[], fontData: FontData): Rect {
   const bounds = emptyBounds();
   forEachGlyph(glyphs, lines, fontData, ({ x, y }, { bbox, dPath }) => {
@@ -118,7 +118,7 @@ function forEachGlyph(
   });
 }
 
-/** Bends glyphs that lie on straight lines as the style says. */
+/** Bends glyphs that lie on straight lines, according to the style. */
 export function updateTextCurveEffect(
   glyphs: readonly PlacedGlyph[],
   style: Pick<TextStyle, 'align' | 'curveX' | 'curveY' | 'letterSpacing' | 'leading'>,

@@ -1,6 +1,6 @@
 import { splitGraphemes, splitLetters, splitTextToLines } from './graphemes';
 
-// All lengths are millimetres at the reference size.
+// All lengths are in millimetres at the reference size.
 
 export interface FontInfo {
   unitsPerEm: number;
@@ -14,20 +14,20 @@ export interface FontInfo {
 }
 
 export interface GlyphRecord {
-  /** SVG path data: y points down, the baseline lies at 0. */
+  /** SVG path data. The y axis points down, and the baseline is at 0. */
   dPath: string;
   advanceWidth: number;
   advanceHeight: number;
   leftBearing: number;
   topBearing: number;
-  /** Here y points up. */
+  /** Here the y axis points up. */
   bbox: { minX: number; minY: number; maxX: number; maxY: number };
 }
 
-/** What a text needs of its font. Records of designs carry it, so that they show the same without the font. */
+/** The part of a font that a text needs. It is saved with a design, which so looks the same without the font. */
 export interface FontData {
   fontInfo: FontInfo;
-  /** By sign, as `splitGraphemes` gives them. */
+  /** By sign, as split by `splitGraphemes`. */
   glyphData: Record<string, GlyphRecord> | null;
 }
 
@@ -35,7 +35,7 @@ export function glyphOf({ glyphData }: FontData, sign: string): GlyphRecord | un
   return glyphData && Object.hasOwn(glyphData, sign) ? glyphData[sign] : undefined;
 }
 
-/** The signs of a line as the data name them: in some older designs, a letter together with all its vowel signs. */
+/** The signs of a line as the font data have them. In some older designs, a letter and all its vowel signs are one sign. */
 export function signsIn(line: string, fontData: FontData): readonly string[] {
   const signs = splitGraphemes(line);
   if (signs.every((sign) => glyphOf(fontData, sign))) return signs;
@@ -45,7 +45,7 @@ export function signsIn(line: string, fontData: FontData): readonly string[] {
   return shown(letters) > shown(signs) ? letters : signs;
 }
 
-/** The font's data with no other glyphs than those of the text. */
+/** The font data with only the text's glyphs. */
 export function trimFontData(fontData: FontData, text: string): FontData {
   const { glyphData } = fontData;
   if (!glyphData) return fontData;

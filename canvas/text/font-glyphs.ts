@@ -4,7 +4,7 @@ import type { Rect } from '../geometry/types';
 import type { FontInfo, GlyphRecord } from './font-data';
 import { REFERENCE_EM } from './units';
 
-/** Choose how a sign looks or where a line may break, and have no look of their own. */
+/** Characters that only affect other signs or line breaks, and are invisible themselves. */
 const INVISIBLE = /\p{Default_Ignorable_Code_Point}/gu;
 const MARK = /^\p{M}$/u;
 const DECIMALS = 10_000;
@@ -25,7 +25,7 @@ export function readFontInfo({ unitsPerEm, ascender, descender, tables }: Font):
   };
 }
 
-/** What a sign is drawn with. Most letters with accents are one character of their own. */
+/** The characters that are drawn for a sign. Most letters with accents are a single character. */
 export function charactersOf(sign: string): string[] {
   return [...sign.normalize('NFC').replace(INVISIBLE, '')];
 }
@@ -36,7 +36,7 @@ interface Piece {
   advance: number;
 }
 
-/** The outline of a sign; nothing when a font lacks any character of it. */
+/** The outline of a sign. Undefined if the font lacks one of its characters. */
 export function readGlyph(
   sign: string,
   fontFor: (character: string) => Font | undefined,
@@ -91,7 +91,7 @@ const moved = ({ path, box, advance }: Piece, dx: number, dy: number): Piece => 
   advance,
 });
 
-/** An accent that no letter has of its own: over the middle of the letter, and higher over a tall one. */
+/** Places an accent for which there is no combined letter: over the middle of the letter, and higher if that is tall. */
 function placeMark(mark: Piece, base: Rect, xHeight: number): Piece {
   const dx = base.x + base.width / 2 - mark.box.x - mark.box.width / 2;
   const isAbove = mark.box.y + mark.box.height < -xHeight / 2;

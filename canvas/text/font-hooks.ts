@@ -12,17 +12,17 @@ export type FontRequest = FontName & {
   isUppercase: boolean;
 };
 
-/** Where fonts come from: the application puts its own functions in the place of these. */
+/** The functions that provide fonts. The application replaces them by its own. */
 export interface FontHooks {
-  /** At least the glyphs of the text; nothing while the font isn't there. */
+  /** The font data with at least the text's glyphs. Undefined until the font is loaded. */
   measureText(request: FontRequest): FontData | null | undefined;
-  /** Done when the glyphs of the texts can be measured, or never will. */
+  /** Resolves when the glyphs are loaded, or can't be. */
   preloadFontAndGlyphs(texts: string[], style: FontName & Pick<TextStyle, 'isUppercase'>): unknown;
   fuzzyMatchFontByCssStyle(style: CSSStyleDeclaration): FontName | null;
-  /** Whether the glyphs are bare lines, which have no area that could be united. */
+  /** Whether the glyphs are mere lines, without an area to merge. */
   isSingleLineFont(fontFamily: string, fontSubfamily: string): boolean | undefined;
   isFontAvailable(text: unknown): boolean;
-  /** For a text that is being typed; the provider deals with a font that lacks its signs. */
+  /** Called for a text that is being typed. If the font lacks its signs, the provider handles that. */
   checkAndHandleFontAvailable(text: unknown): boolean;
   setAndPreloadCurrentFont(font: unknown): unknown;
   setCurrentFont(font: unknown): void;
@@ -31,7 +31,7 @@ export interface FontHooks {
 
 let isMissingTold = false;
 
-/** Told once: texts ask at every change. */
+/** Logged only once, as texts call this at every change. */
 function missing<T>(answer: T): T {
   if (!isMissingTold) log.warn('abstract method should be implement');
   isMissingTold = true;
@@ -50,5 +50,5 @@ const defaultFontHooks: Readonly<FontHooks> = {
   clearCurrentFont: () => missing(undefined),
 };
 
-/** The ones in force. `TextLayout` is the same object. */
+/** The present functions. `TextLayout` is the same object. */
 export const fontHooks: FontHooks = { ...defaultFontHooks };

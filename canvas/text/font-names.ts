@@ -48,7 +48,7 @@ const SUBFAMILIES = [
   'Condensed Black',
 ] as const;
 
-/** Takes "Lato Bold Italic" apart; a name that says something after its subfamily is all family. */
+/** Splits a name like "Lato Bold Italic". If other words follow the subfamily, the whole name is the family. */
 export function splitFontFamily(
   fullName: string | readonly string[],
 ): Pick<FontName, 'fontFamily' | 'fontSubfamily'> {

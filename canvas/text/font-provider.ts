@@ -10,11 +10,11 @@ const log = createTaggedLogger('[text]');
 export interface FontFile {
   /** TrueType, OpenType or WOFF. */
   url: string;
-  /** As in style sheets: "U+0-FF,U+131". Without it the file is asked for every sign. */
+  /** Written as in style sheets: "U+0-FF,U+131". Without it, the file is searched for every sign. */
   unicodeRange?: string;
 }
 
-/** A font, in as many files as it comes in: the first gives the measures of its lines. */
+/** A font, which may consist of several files. The first one defines the height of lines. */
 export interface FontSource extends Pick<FontName, 'fontFamily' | 'fontSubfamily'> {
   files: FontFile[];
   isSingleLine?: boolean;
@@ -28,13 +28,13 @@ async function fetchFile(url: string): Promise<ArrayBuffer> {
   return answer.arrayBuffer();
 }
 
-/** Reads fonts from files, each when a text first needs it. */
+/** Reads fonts from files. Each file is loaded when a text first needs it. */
 export class FontProvider {
   private readonly faces: Map<string, Face>;
 
   constructor(sources: FontSource[], load: LoadFile = fetchFile) {
     const files = new Map<string, LazyFont>();
-    // Fonts may share a file: that of the signs of another script.
+    // Several fonts may use the same file, such as one with the signs of another script.
     const fontIn = (file: FontFile) => {
       const font = files.get(file.url) ?? new LazyFont(file, load);
       files.set(file.url, font);
@@ -45,7 +45,7 @@ export class FontProvider {
     );
   }
 
-  /** Puts the provider behind the texts of all canvases; the result takes it away again. */
+  /** Makes this provider the source of fonts for all canvases. Returns a function that undoes this. */
   install(): () => void {
     const before = { ...fontHooks };
     const hooks: Partial<FontHooks> = {
@@ -58,7 +58,7 @@ export class FontProvider {
     return () => Object.assign(fontHooks, before);
   }
 
-  /** Nothing for an unknown font, and while a file that the text needs is not there. */
+  /** Undefined for an unknown font, and while a needed file isn't loaded. */
   measureText({ text, isUppercase, ...name }: FontRequest): FontData | undefined {
     return this.faces.get(nameOf(name))?.measure(isUppercase ? text.toUpperCase() : text);
   }
@@ -98,7 +98,7 @@ class Face {
         const needed = this.fontsFor(sign);
         if (needed.some(({ isPending }) => isPending)) return undefined;
         const glyph = this.read(sign, this.info);
-        // What failed to load may be there the next time.
+        // If a file failed to load, it may work the next time.
         if (glyph || needed.every(({ font }) => font)) this.glyphs.set(sign, glyph);
         else continue;
       }
@@ -108,7 +108,7 @@ class Face {
     return { fontInfo: this.info, glyphData };
   }
 
-  /** Of a damaged file, some outlines may be lost: those count as letters that the font lacks. */
+  /** Reads a glyph. In a damaged file some outlines can't be read, and these letters count as missing. */
   private read(sign: string, info: FontInfo): GlyphRecord | undefined {
     try {
       return readGlyph(sign, (character) => this.fontWith(character), info);

@@ -4,7 +4,7 @@ export function splitTextToLines(text: string): string[] {
   return text.split(LINE_BREAK);
 }
 
-/** Placing, measuring and bending a text all split the same lines, at every key. */
+/** How many results are kept. Placing, measuring and bending a text all split the same lines, after every key. */
 const MOST_KEPT = 200;
 
 function keepResults(split: (text: string) => readonly string[]) {
@@ -32,8 +32,8 @@ const SIGN = new RegExp(
 const splitSigns = keepResults((text) => text.match(SIGN) ?? []);
 
 /**
- * The signs as the fonts' data name them, those of stored designs too: letters with their accents, emoji as one. The vowel
- * signs of Thai, Hindi, Hebrew or Arabic have glyphs of their own.
+ * Splits a text into the signs of the font data, also those of saved designs: letters with their accents, and whole emoji.
+ * The vowel signs of Thai, Hindi, Hebrew or Arabic are separate signs.
  */
 export function splitGraphemes(text: unknown): readonly string[] {
   return typeof text === 'string' ? splitSigns(text) : [];
@@ -41,12 +41,12 @@ export function splitGraphemes(text: unknown): readonly string[] {
 
 const segmenter = new Intl.Segmenter();
 
-/** As a reader counts them: a letter together with all its vowel signs. */
+/** Splits a text into letters as readers see them, including all vowel signs. */
 export const splitLetters = keepResults((text) =>
   Array.from(segmenter.segment(text), ({ segment }) => segment),
 );
 
-/** Where the letter ends that the index lies in: the caret can't stand between it and its vowel signs. */
+/** The end of the letter that contains the index. The caret can't be placed between a letter and its vowel signs. */
 export function endOfLetter(text: string, index: number): number {
   const letter = segmenter.segment(text).containing(index);
   return letter && letter.index < index ? letter.index + letter.segment.length : index;

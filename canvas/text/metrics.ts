@@ -12,7 +12,7 @@ import { calcLineAdvWidth, spacesOf, walkLine } from './placement';
 import type { TextStyle } from './text-style';
 import { REFERENCE_EM, REFERENCE_FONT_SIZE } from './units';
 
-/** A box around what is drawn, with its sides as numbers, and the room that it takes. */
+/** The box of the visible part, with its sides as numbers, and the space that it takes. */
 export interface Metric {
   bbox: MatrixBBox;
   x: number;
@@ -26,11 +26,11 @@ export interface Metric {
 export interface CharMetrics extends Metric {
   /** Empty for the end of a line. */
   char: string;
-  /** In the whole text, as the text's own indices count; each line break is one. */
+  /** The index in the whole text, where each line break counts as one character. */
   index: number;
-  /** From the ascent to the descent, as wide as the sign with its gap. */
+  /** From the ascent to the descent, and as wide as the sign with the gap after it. */
   emBox: MatrixBBox;
-  /** The same before the line was bent. */
+  /** The same box before the line was bent. */
   straightEmBox: MatrixBBox;
 }
 
@@ -39,14 +39,14 @@ export interface LineMetrics extends Metric {
   emBox: MatrixBBox;
   straightEmBox: MatrixBBox;
   lineOffsetX: number;
-  /** The baseline. */
+  /** The height of the baseline. */
   lineOffsetY: number;
   lineHeight: number;
   charStartIndex: number;
 }
 
 export interface LinesMetrics extends Metric {
-  /** Of the widest line, by what is drawn. */
+  /** The visible width of the widest line. */
   maxWidth: number;
   maxAdvWidth: number;
   lineMetrics: LineMetrics[];
@@ -81,14 +81,14 @@ interface LineOptions {
   curveInfo?: CurveInfo;
 }
 
-/** What the signs of a line share. */
+/** What all signs of a line have in common. */
 interface LineFrame extends Required<Pick<LineOptions, 'glyphSpace' | 'lineOriginX' | 'lineOriginY'>> {
   fontInfo: FontInfo;
   linePath?: CurveArc;
   curveInfo?: CurveInfo;
 }
 
-/** A long text is measured at every key, and the boxes of few signs are ever looked at: they are made then. */
+/** The boxes are computed only on demand: a long text is measured after every key, but few of its boxes are ever used. */
 class SignMetrics implements CharMetrics {
   private ink?: MatrixBBox;
   private em?: MatrixBBox;
@@ -162,7 +162,7 @@ class SignMetrics implements CharMetrics {
   }
 }
 
-/** Every sign of a line, and its end: a caret can stand there too. */
+/** Measures every sign of a line, and its end, where the caret can be, too. */
 export function measureLine(
   line: string,
   fontData: FontData,
@@ -270,7 +270,7 @@ export function measureLines(
   };
 }
 
-/** Asks the font itself unless its data is given; nothing without any. */
+/** Uses the given font data, or asks for the font's. Undefined without either. */
 export function measureTextJSON(
   text: string,
   style: Partial<TextStyle>,
@@ -307,7 +307,7 @@ export function measureTextJSON(
   };
 }
 
-/** What a text display is measured by. */
+/** The fields of a text display that are needed to measure it. */
 export interface MeasuredText {
   text: string;
   style: TextStyle;

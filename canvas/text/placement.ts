@@ -4,7 +4,7 @@ import { type FontData, type GlyphRecord, glyphOf, signsIn } from './font-data';
 import type { TextStyle } from './text-style';
 import { calSpaceByFontSize, REFERENCE_FONT_SIZE, SPACING_UNIT } from './units';
 
-/** What is moved: the display of a sign, or any record. */
+/** The object to be placed: a sign's display, or any record. */
 export interface PlacedGlyph {
   x: number;
   y: number;
@@ -20,10 +20,15 @@ export function spacesOf({ letterSpacing, leading }: Pick<TextStyle, 'letterSpac
   };
 }
 
-/** A sign of a line: where it starts in the line's text and on the line. One without a glyph takes no room. */
+/**
+ * Called for each sign, with its index in the line's text and its place on the line. A sign without a glyph takes no space.
+ */
 type VisitSign = (sign: string, index: number, x: number, glyph: GlyphRecord | undefined) => void;
 
-/** Walks along a line; answers where the next sign would stand. Runs at every key for every sign: makes nothing. */
+/**
+ * Goes along a line and returns the place after its last sign. Creates no objects, as it runs for every sign after every
+ * key.
+ */
 export function walkLine(line: string, fontData: FontData, glyphSpace: number, visit?: VisitSign): number {
   let x = 0;
   let index = 0;
@@ -36,7 +41,7 @@ export function walkLine(line: string, fontData: FontData, glyphSpace: number, v
   return x;
 }
 
-/** The advance width of each line and of the widest, with the gap after a line's last sign unless it is removed. */
+/** The width of each line, and of the widest one. The gap after a line's last sign is included unless it is removed. */
 export function calcLineAdvWidth(
   lines: readonly string[],
   fontData: FontData,
@@ -53,7 +58,7 @@ export function calcLineAdvWidth(
   return { linesWidth, maxWidth: linesWidth.reduce((widest, width) => Math.max(widest, width), 0) };
 }
 
-/** Puts the glyphs, one for each sign that has an outline, on straight lines. The first baseline lies at the origin. */
+/** Places the glyphs on straight lines. There is one for each sign with an outline. The first baseline is at the origin. */
 export function updateGlyphPositions(
   glyphs: readonly PlacedGlyph[],
   lines: readonly string[],

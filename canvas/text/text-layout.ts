@@ -25,7 +25,7 @@ import { calSpaceByFontSize, mmToPT, ptToMM } from './units';
 
 const log = createTaggedLogger('[text]');
 
-/** Has the fonts of the texts ready before the texts are shown. */
+/** Loads the fonts of texts before these are shown. */
 async function preloadMultiTextFontGlyphs(records: TextPatch[]): Promise<void> {
   for (const { text = '', style } of records) {
     const { fontFamily, fontSubfamily, fontSource, isUppercase } = { ...defaultTextStyle, ...style };
@@ -35,7 +35,7 @@ async function preloadMultiTextFontGlyphs(records: TextPatch[]): Promise<void> {
 }
 
 /**
- * All that deals with texts, as extensions and the host reach it. The host's font provider sets its own functions here:
+ * All functions for texts, for the host and for extensions. The host's font provider sets its own functions here:
  * `TextLayout.measureText = ...`.
  */
 export const TextLayout = Object.assign(fontHooks, {

@@ -12,13 +12,13 @@ import { mmToPT } from './units';
 
 const log = createTaggedLogger('[text]');
 
-/** What a text that waits for its font shows meanwhile: itself as it was before. */
+/** What a text shows while it waits for its font: its earlier state. */
 export interface ShownText {
   text: string;
   fontData: FontData;
 }
 
-/** What a text's record may hold beyond those of all displays. */
+/** The fields of a text's record in addition to the common ones. */
 export type TextPatch = DisplayPatch & {
   text?: string;
   style?: Partial<TextStyle>;
@@ -27,7 +27,7 @@ export type TextPatch = DisplayPatch & {
   charJSONs?: DisplayPatch[];
 };
 
-/** The style of older designs, in which a text was one block. */
+/** The style in older designs, where a text was a single block. */
 interface OldTextStyle {
   lineSize: number;
   fontFamily: string;
@@ -42,7 +42,7 @@ export function isTextNeededAdapt(record: DisplayPatch): boolean {
   return record.type === DisplayType.TEXT && !!style && 'lineSize' in style;
 }
 
-/** The room that a line's signs take of its height. */
+/** The part of a line's height that its signs take. */
 const SIGNS_OF_LINE = 0.8;
 
 export function adaptMText(record: OldTextRecord): TextPatch {
@@ -76,7 +76,7 @@ export function detectSupportTextToPath({ fontData, charJSONs }: TextPatch): boo
   return !!fontData && !!charJSONs;
 }
 
-/** Fields in which the signs follow their text. */
+/** The fields that signs take over from their text. */
 const TEXT_FIELDS = [
   'isFill',
   'lockRatio',
@@ -90,7 +90,7 @@ const TEXT_FIELDS = [
   'visible',
 ] as const;
 
-/** The signs of a text as paths of one group. Changes their records in place. */
+/** Converts a text's signs to paths of one group. Changes their records in place. */
 export function convertTextJSONToPathJSONs(record: TextPatch): DisplayPatch[] {
   const { text, fontData, charJSONs } = record;
   if (!text || !fontData || !charJSONs) {

@@ -4,8 +4,8 @@ type Widened<T> = {
   -readonly [K in keyof T]: T[K] extends string ? string : T[K] extends number ? number : boolean;
 };
 
-/** Spacings are tenths of the font size, the size itself is in points. */
+/** Spacings are in tenths of the font size. The size is in points. */
 export type TextStyle = Widened<typeof defaultTextStyle>;
 
-/** What a font is found by. */
+/** The fields that identify a font. */
 export type FontName = Pick<TextStyle, 'fontFamily' | 'fontSubfamily' | 'fontSource'>;

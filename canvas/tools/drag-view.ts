@@ -2,7 +2,7 @@ import type { PointerInput } from '../core/pointer-input';
 import type { Point } from '../geometry/types';
 import { StateNode } from '../input/state-node';
 
-/** The hand: moves the view, not the design. */
+/** The hand tool, which moves the view. */
 export class DragViewTool extends StateNode {
   static override readonly id = 'drag-view';
   private last: Point | undefined;

@@ -6,7 +6,7 @@ import { DrawTool } from './draw/draw-tool';
 import { SelectTool } from './select/select-tool';
 import { WriteTextTool } from './write-text';
 
-/** What the plugins hear after the canvas. */
+/** The plugins' functions, which are called after the canvas has handled the input. */
 const HOOKS = {
   down: 'onViewportPointerDown',
   move: 'onViewportPointerMove',
@@ -14,18 +14,18 @@ const HOOKS = {
   cancel: 'onViewportPointerCancel',
 } as const satisfies Record<PointerPhase, string>;
 
-/** The state for each tool. Tools that aren't listed select, as the plain canvas does. */
+/** The state for each tool. Tools that aren't listed here use the selection. */
 function toolState(mode: ToolMode | undefined): string {
   if (mode === ToolMode.DRAG) return DragViewTool.id;
   if (mode === ToolMode.TEXT) return WriteTextTool.id;
   return mode && drawingToolDisplayTypes[mode] ? DrawTool.id : SelectTool.id;
 }
 
-/** Where all input arrives: a sub-edit mode takes it first, then the tool. */
+/** Receives all input. A sub-edit mode gets it first, then the tool. */
 export class RootState extends StateNode {
   static override readonly id = 'root';
   static override readonly children = [SelectTool, DrawTool, DragViewTool, WriteTextTool];
-  /** Moves the view while the host lets it, whatever the tool is. */
+  /** Moves the view as long as the host wants, whatever the present tool is. */
   private readonly hand = new DragViewTool(this.context, this);
   private isByHand = false;
   private isPressed = false;
@@ -47,7 +47,7 @@ export class RootState extends StateNode {
   override handlePointer(input: PointerInput): void {
     const { modes, plugins, view } = this.context;
     const mode = modes.curSubEditMode;
-    // Whoever took a press also gets its end.
+    // Decided only at the start of a press, so that the end of a press goes where its start went.
     if (!this.isPressed) this.isByHand = view.isDragMode && modes.curMode !== ToolMode.DRAG;
     this.isPressed = input.phase === 'down' || (input.phase === 'move' && this.isPressed);
     if (this.isByHand) {

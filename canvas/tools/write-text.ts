@@ -2,7 +2,7 @@ import type { PointerInput } from '../core/pointer-input';
 import { StateNode } from '../input/state-node';
 import { SubEditMode, ToolMode } from '../vocab/tools';
 
-/** A tap begins a new text where it ends. */
+/** A tap starts a new text at the place where the finger is lifted. */
 export class WriteTextTool extends StateNode {
   static override readonly id = 'write-text';
   private isPressed = false;

@@ -6,7 +6,7 @@ type BackdropStyle = {
   [K in keyof typeof defaultViewportConfig]: (typeof defaultViewportConfig)[K] | number | boolean;
 };
 
-/** The work area of the machine. */
+/** The machine's work area. */
 export class Backdrop extends Graphics {
   constructor(private readonly style: BackdropStyle) {
     super({ label: 'BACKDROP' });

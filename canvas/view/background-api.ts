@@ -6,7 +6,7 @@ import type { MarkerOptions } from './capture-marker';
 import { StageBackground } from './stage-background';
 import type { CanvasViewport, ViewUpdate } from './viewport';
 
-/** Below the design: the machine's photo of its bed, a picture of the user's own, the grid. */
+/** Everything below the design: the photo of the machine's bed, a picture of the user, and the grid. */
 export function backgroundApi({ events, options, plugins, surface, ...context }: CanvasContext) {
   const view = context.view as CanvasViewport;
   const { backgrounds } = view;
@@ -63,7 +63,7 @@ export function backgroundApi({ events, options, plugins, surface, ...context }:
     },
     updateViewportConfig: (change: ViewUpdate) =>
       view.updateViewportConfig({ ...change, gridInstance: grid() }),
-    /** Lets the user pick a position on the machine's bed. */
+    /** Lets the user choose a position on the machine's bed. */
     setupAssistantEle: (marker?: MarkerOptions) =>
       view.setupAssistantEle({ ...marker, gridInstance: grid() }),
   };

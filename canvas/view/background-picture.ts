@@ -5,7 +5,7 @@ import { Display } from '../displays/display';
 import type { Size } from '../geometry/types';
 import { DisplayType } from '../vocab/display-types';
 
-/** A picture below the design, and no part of it. It is as large as it is told to be, whatever its pixels are. */
+/** A picture below the design, which doesn't belong to it. Its size is set independently of its pixels. */
 export class BackgroundPicture extends Display {
   override type: string = DisplayType.BITMAP;
   private readonly picture = new Sprite({ texture: Texture.EMPTY });
@@ -21,13 +21,13 @@ export class BackgroundPicture extends Display {
   private readonly show = () => {
     if (this.image.naturalWidth === 0) return;
     this.picture.texture = new Texture({
-      // One that is too large for the graphics card would be black.
+      // Reduced, as the graphics card would show a picture that is too large in black.
       source: new ImageSource({ resource: limitImageSize(this.image), autoGenerateMipmaps: true }),
     });
     this.resizeTo(this.pictureSize);
   };
 
-  /** That of the picture itself until it is told another one. */
+  /** The size that was set, or else the picture's own. */
   get pictureSize(): Size {
     return this.size ?? { width: this.image.naturalWidth, height: this.image.naturalHeight };
   }
@@ -37,17 +37,17 @@ export class BackgroundPicture extends Display {
     if (this.picture.texture !== Texture.EMPTY) this.picture.setSize(this.size);
   }
 
-  /** Puts the position of the display into the middle of the picture. */
+  /** Makes the middle of the picture its origin. */
   centerAnchor(): void {
     this.picture.anchor.set(0.5);
   }
 
-  /** Reads the picture anew at every frame: a camera's goes on changing. */
+  /** Reads the picture again for every frame, as for a camera. */
   set isLive(isLive: boolean) {
     this.onRender = isLive ? () => this.picture.texture.source.update() : null;
   }
 
-  /** As large as it is shown; nothing while there is no picture. */
+  /** The pixels at the shown size. Null if there is no picture. */
   get pixels(): ImageData | null {
     const { width, height } = this.pictureSize;
     if (!(width >= 1 && height >= 1) || this.image.naturalWidth === 0) return null;

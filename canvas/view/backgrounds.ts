@@ -5,13 +5,13 @@ import type { CornerName } from '../vocab/layout';
 import { BackgroundPicture } from './background-picture';
 
 export interface BackgroundOptions extends DisplayPatch, Partial<Size> {
-  /** The corner of the work area in which the same corner of the picture lies. */
+  /** The corner at which the picture is aligned with the work area. */
   align?: CornerName;
   offsetX?: number;
   offsetY?: number;
-  /** What is seen of the picture; the work area without it. */
+  /** The visible part of the picture. By default this is the size of the work area. */
   bgMaskSize?: Size;
-  /** The picture goes on changing. */
+  /** Set if the picture keeps changing. */
   forceUpdate?: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface LocalBackgroundOptions extends Partial<Point & Size> {
 const LOCAL_DEFAULTS = { x: 0, y: 0, angle: 0, width: 140, height: 100 };
 const LOCAL_BOUNDS = { boundColor: 0xff0000, boundAlpha: 0.5 };
 
-/** Which half of the difference in size moves the centre, for each corner. */
+/** For each corner, the direction in which half of the difference in size moves the centre. */
 const CORNER_SIGNS: Record<CornerName, [number, number]> = {
   topLeft: [1, 1],
   bottomLeft: [1, -1],
@@ -32,7 +32,7 @@ const CORNER_SIGNS: Record<CornerName, [number, number]> = {
   bottomRight: [-1, -1],
 };
 
-/** What lies below the design: the photo that the machine took of its bed, and a picture of the user's own. */
+/** The pictures below the design: the machine's photo of its bed, and a picture of the user. */
 export class Backgrounds extends Container {
   sprite: BackgroundPicture | undefined;
   private readonly frame = new Graphics({ label: 'bgMask' });
@@ -53,7 +53,7 @@ export class Backgrounds extends Container {
     this.cut();
   }
 
-  /** Without a picture there is nothing to cut, and a mask would cost time at every frame. */
+  /** Clips the pictures. Without any, the mask is removed, as it would take time in every frame. */
   private cut(): void {
     const { width, height } = this.maskSize ?? this.world;
     this.frame.clear().rect(0, 0, width, height).fill(0);
@@ -64,7 +64,7 @@ export class Backgrounds extends Container {
     this.mask = isNeeded ? this.frame : null;
   }
 
-  /** What is no picture takes the old one away. */
+  /** Anything that isn't a picture just removes the old one. */
   setImage(image: unknown): void {
     this.sprite?.destroy();
     this.sprite = image instanceof HTMLImageElement ? new BackgroundPicture(image) : undefined;
@@ -85,7 +85,7 @@ export class Backgrounds extends Container {
     const { align = 'topLeft', bgMaskSize, forceUpdate = false, offsetX, offsetY, ...attributes } = options;
     const { width = sprite.pictureSize.width, height = sprite.pictureSize.height } = options;
     if (!sprite.image.complete && !(width && height)) {
-      // Where it lies depends on its size, which is not known before it has loaded.
+      // The place depends on the picture's size, which is only known after loading.
       const place = () => !sprite.destroyed && this.latest === options && this.update(options);
       sprite.image.addEventListener('load', place, { once: true });
       return;
@@ -116,7 +116,7 @@ export class Backgrounds extends Container {
     this.cut();
   }
 
-  /** The red bounds show what the picture leaves free. */
+  /** The red area shows the place that the picture doesn't cover. */
   updateLocal(options: LocalBackgroundOptions = {}): void {
     const { localSprite: sprite, world } = this;
     if (!sprite) return;

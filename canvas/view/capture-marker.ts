@@ -7,10 +7,10 @@ export interface MarkerOptions extends Partial<Rect> {
   color?: number;
   alpha?: number;
   angle?: number;
-  /** From the pointer to the rectangle's corner. */
+  /** The distance from the pointer to the rectangle's corner. */
   offsetX?: number;
   offsetY?: number;
-  /** A cross at the spot that is picked. */
+  /** Shows a cross at the position. */
   showStar?: boolean;
   icon?: { url: string; angle?: number } & Partial<Point & Size>;
   limitBounds?: { topLeft: Point; bottomRight: Point };
@@ -21,7 +21,7 @@ const STAR_ARM = 5;
 const STAR_COLOR = 0xff0000;
 const EVERYWHERE = { contains: () => true };
 
-/** Follows the pointer until the user has picked a position on the machine's bed. */
+/** A marker that follows the pointer until the user has chosen a position on the machine's bed. */
 export class CaptureMarker extends Container {
   private readonly marker = new Graphics({ eventMode: 'none' });
   private readonly limit = new Graphics();
@@ -46,7 +46,7 @@ export class CaptureMarker extends Container {
     this.on('pointercancel', this.letGo, this);
   }
 
-  /** Returns what ends the picking; called with true, it takes the position where the marker is. */
+  /** Returns a function that ends the choice. If it is called with true, the marker's present position is taken. */
   start(options: MarkerOptions = {}): (isConfirmed?: boolean) => void {
     this.stop();
     const { x, y, offsetX = 0, offsetY = 0, width = 100, height = 100, limitBounds } = options;
@@ -64,10 +64,10 @@ export class CaptureMarker extends Container {
     const picking = {};
     this.picking = picking;
     return (isConfirmed = false) => {
-      // Another one may have begun.
+      // Another choice may have been started meanwhile.
       if (this.picking !== picking) return;
       this.stop();
-      // Who hears of it may begin the next one at once.
+      // Called last, as a listener may start the next choice at once.
       if (isConfirmed) this.confirm();
     };
   }
@@ -93,7 +93,7 @@ export class CaptureMarker extends Container {
     marker.angle = angle;
   }
 
-  /** Grid and backgrounds show only where the marker may go. */
+  /** Shows the grid and the backgrounds only where the marker can be placed. */
   private maskWorld(grid: Container | undefined): void {
     const { topLeft, bottomRight } = this.bounds;
     this.limit
@@ -125,7 +125,7 @@ export class CaptureMarker extends Container {
       return;
     }
     if (event.button !== 0 || event.buttons !== 1 || event.pointerType === 'pen') return;
-    // It stays where it is until it is closed.
+    // The marker stays at its place until it is closed.
     this.eventMode = 'none';
     this.confirm();
   }
@@ -147,7 +147,7 @@ export class CaptureMarker extends Container {
       y: Math.max(topLeft.y, Math.min(bottomRight.y - this.size.height, wanted.y)),
     };
     this.marker.position.copyFrom(place);
-    // At an edge the marker alone shows where it is.
+    // At an edge the pointer may be elsewhere, so only the marker is shown.
     this.cursor = place.x === wanted.x && place.y === wanted.y ? 'default' : 'none';
   }
 

@@ -1,7 +1,7 @@
 import type { Point, Size } from '../geometry/types';
 import type { HorizontalAlign, VerticalAlign } from '../vocab/layout';
 
-/** The screen and what the host's bars cover of it, in pixels. */
+/** The screen, and the parts of it that the host's bars cover, in pixels. */
 export interface ScreenArea extends Size {
   offsetX: number;
   offsetY: number;
@@ -9,7 +9,10 @@ export interface ScreenArea extends Size {
   offsetBottom: number;
 }
 
-/** Where the top-left corner of a box of this size lies; the ratio of the screen is the margin of the outer alignments. */
+/**
+ * The place of the top-left corner of a box with this size. The outer alignments leave a margin: `ratio` times the size of
+ * the screen.
+ */
 export function alignedPosition(
   screen: ScreenArea,
   horizontal: HorizontalAlign,
@@ -29,7 +32,7 @@ export function alignedPosition(
   return { x, y };
 }
 
-/** The zoom at which the box fits: the margin ratio is left once in all, not on each side. */
+/** The zoom at which the box fits. The margin ratio is subtracted once in total, not on each side. */
 export function fitZoom(screen: ScreenArea, { width, height }: Size, ratio: number): number {
   return Math.min(fitWidthZoom(screen, width, ratio), fitHeightZoom(screen, height, ratio));
 }
@@ -59,7 +62,7 @@ export interface ViewBounds {
   bottomBound: number;
 }
 
-/** The part of the world that no bar covers. */
+/** The part of the world that isn't covered by bars. */
 export function viewBounds(screen: ScreenArea, { x, y }: Point, zoom: number): ViewBounds {
   const effectiveWidth = screen.width - screen.offsetX - screen.offsetRight;
   const effectiveHeight = screen.height - screen.offsetY - screen.offsetBottom;

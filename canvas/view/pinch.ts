@@ -9,7 +9,7 @@ interface Span {
   distance: number;
 }
 
-/** Two fingers zoom and move the view, whatever the tool is, until the last one has left. */
+/** Two fingers zoom and move the view with any tool. This lasts until the last finger is lifted. */
 export class Pinch {
   private last: Span | undefined;
   private isActive = false;
@@ -18,7 +18,7 @@ export class Pinch {
 
   handlePointer({ phase }: PointerInput, pressed: readonly PointerInput[]): boolean {
     const span = spanOf(pressed);
-    // A finger that joins or leaves moves nothing.
+    // Adding or lifting a finger doesn't move the view.
     if (phase === 'move' && span && this.last) this.follow(this.last, span);
     this.last = span;
     const wasActive = this.isActive;

@@ -3,7 +3,7 @@ import type { Sides } from '../core/canvas-options';
 import type { Size } from '../geometry/types';
 import { ViewportAlignMode } from '../vocab/layout';
 
-/** Screen pixels that the host's bars take at the left, right, top and bottom. */
+/** In screen pixels. The space for the host's bars on the left, right, top and bottom. */
 export interface Insets {
   lw: number;
   rw: number;
@@ -12,7 +12,7 @@ export interface Insets {
 }
 
 export interface ViewportSize extends Partial<Size> {
-  /** Of the world. */
+  /** The size of the world. */
   viewportWidth?: number;
   viewportHeight?: number;
   scaleMode?: ViewportAlignMode;
@@ -22,11 +22,11 @@ export interface ViewportSize extends Partial<Size> {
 
 const NO_INSETS: Insets = { lw: 0, rw: 0, th: 0, bh: 0 };
 
-/** Keeps view, plugins and host in step with the size of screen and world. */
+/** Updates the view, the plugins and the host when the screen or the world changes its size. */
 export class Resizing {
-  /** How the view was fitted last. */
+  /** The way in which the view was last fitted. */
   scaleMode: ViewportAlignMode | undefined;
-  /** Set while the host resizes the canvas around its bars: the design keeps its place then. */
+  /** Set while the host resizes the canvas for its bars. The design then keeps its place on the screen. */
   private insets: Insets | undefined;
 
   constructor(private readonly context: CanvasContext) {
@@ -53,7 +53,7 @@ export class Resizing {
       scaleMode: this.scaleMode,
       viewportWorldPadding: view.worldPadding,
     });
-    // Whoever has moved the view, and turns the phone, goes on looking at the same place.
+    // If the user has moved the view, it keeps showing the same place after the phone is turned.
     if (!isFitted) view.lookAt(center, zoom);
     plugins.call('resize', width, height);
   }
@@ -65,7 +65,7 @@ export class Resizing {
     surface.resize(size);
   }
 
-  /** To the size that the surface has on the page. */
+  /** Resizes the canvas to the size of its element on the page. */
   resize(insets = NO_INSETS): void {
     const { canvas, width, height } = this.context.surface;
     this.resizeAround(insets, {
@@ -74,14 +74,14 @@ export class Resizing {
     });
   }
 
-  /** To the screen less the insets. */
+  /** Resizes the canvas to the screen without the insets. */
   resizeCanvas(insets = NO_INSETS): void {
     const { screenWidth, screenHeight } = this.context.view;
     const { lw, rw, th, bh } = insets;
     this.resizeAround(insets, { width: screenWidth - lw - rw, height: screenHeight - th - bh });
   }
 
-  /** The world keeps its distance to the right and lower edge of the screen, and its zoom. */
+  /** Keeps the zoom, and the world's distance from the right and lower edge of the screen. */
   handleCanvasResize(width: number | undefined, height: number | undefined, { rw, bh }: Insets): void {
     const { selection, view } = this.context;
     const { worldWidth, worldHeight, zoom, screenWidth, screenHeight } = view;
@@ -110,7 +110,7 @@ export class Resizing {
     plugins.call('resize', width, height);
   }
 
-  /** A padding that isn't given is taken away. */
+  /** Without a padding, the old one is removed. */
   resizeViewport({ gridOption, viewportWorldPadding, ...size }: ViewportSize): void {
     const { events, id, plugins, surface, view } = this.context;
     const { worldWidth, worldHeight, worldPadding: before } = view;

@@ -4,7 +4,7 @@ import { matrixIn } from '../displays/transforms';
 import { multiplyMatrices, scaling } from '../geometry/matrix';
 import type { Matrix } from '../geometry/types';
 
-/** From a display's coordinates to the pixels of the stage, where handles lie. */
+/** The matrix from a display's coordinates to pixels of the stage, where the handles are. */
 export function screenMatrix(display: Container, view: CanvasView): Matrix {
   const toScreen = { ...scaling(view.zoom), tx: view.x, ty: view.y };
   return multiplyMatrices(toScreen, matrixIn(display, view));

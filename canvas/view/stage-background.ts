@@ -5,7 +5,7 @@ import type { Size } from '../geometry/types';
 
 const log = createTaggedLogger('[canvas]');
 
-/** What lies behind the world: a picture that repeats, or whatever the host puts there. */
+/** The background behind the world: a repeated picture, or an object of the host. */
 export class StageBackground extends Container {
   private tiles: TilingSprite | undefined;
 
@@ -27,7 +27,7 @@ export class StageBackground extends Container {
     this.tiles = this.addChild(tiles);
     try {
       const image = await loadImage(background);
-      // Another one may have come meanwhile.
+      // Another background may have been set meanwhile.
       if (!tiles.destroyed) tiles.texture = new Texture({ source: new ImageSource({ resource: image }) });
     } catch (error) {
       log.warn('The stage has no background:', background, error);
@@ -38,7 +38,7 @@ export class StageBackground extends Container {
     this.tiles?.setSize(width, height);
   }
 
-  /** What the host has put there stays the host's. */
+  /** Objects of the host are only removed, not destroyed. */
   clearBg(): void {
     this.removeChildren();
     const texture = this.tiles?.texture;

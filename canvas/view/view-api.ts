@@ -26,14 +26,14 @@ export function viewApi(context: CanvasContext) {
       zoomTo(zoom, keepsCenter);
       notifyZoom();
     },
-    /** The plugins hear nothing of it. */
+    /** Doesn't tell the plugins. */
     zoomPercent: (zoom: number, keepsCenter = true) => zoomTo(zoom, keepsCenter),
     emitViewportZoomChanged: notifyZoom,
     setViewportToFit(mode = resizing.scaleMode): void {
       view.align(mode);
       notifyZoom();
     },
-    /** Shows the displays, or groups, of these keys as large as fits. */
+    /** Zooms so that the displays or groups with these ids fill the view. */
     setDisplaysToFit(keys: string[], { includeNotInteractive = false } = {}): void {
       const wanted = new Set(keys);
       const isMeant = ({ id, groupTag }: Display) => wanted.has(id) || wanted.has(groupTag);
@@ -45,7 +45,7 @@ export function viewApi(context: CanvasContext) {
 
     getViewCenter: () => view.getViewCenter(),
     isPointInView: (point: Point) => view.isPointInView(point),
-    /** From a point of the page. */
+    /** Converts a point of the page. */
     clientPointToViewportPoint({ x, y }: Point): Point {
       const { left, top } = surface.canvas?.getBoundingClientRect() ?? NO_OFFSET;
       return view.toWorld({ x: x - left, y: y - top });
@@ -58,7 +58,7 @@ export function viewApi(context: CanvasContext) {
     get isDragMode(): boolean {
       return view.isDragMode;
     },
-    /** For as long as the host wants, such as while a key is held: tool and selection stay. */
+    /** Lasts as long as the host wants, such as while a key is pressed. The tool and the selection stay. */
     toDragMode(): void {
       if (view.isDragMode) return;
       view.toDragMode();
@@ -70,7 +70,7 @@ export function viewApi(context: CanvasContext) {
       if (modes.curMode === ToolMode.DRAG) modes.updateEditMode(ToolMode.SELECT);
       else modes.updateEditModeCursor(modes.curMode ?? ToolMode.SELECT);
     },
-    /** Hosts call it; there is no such mode. */
+    /** Does nothing, as there is no such mode, but hosts call it. */
     toZoomMode(): void {},
 
     resize: resizing.resize.bind(resizing),
@@ -80,7 +80,7 @@ export function viewApi(context: CanvasContext) {
     resizeViewport: resizing.resizeViewport.bind(resizing),
     handleDPRChange: () => surface.followPixelRatio(),
 
-    /** As large as fits into the world, but never larger than it is. */
+    /** Reduces the image to fit into the world, but never enlarges it. */
     fitImageToViewport(image: Size): void {
       const { width, height } = image;
       const { worldWidth, worldHeight } = view;

@@ -5,7 +5,7 @@ import { PositionPickEvent } from '../vocab/events';
 import { ViewStep } from './camera';
 import { type CanvasViewport, LAYER_CLEARED, LAYER_CLEARING } from './viewport';
 
-/** Tells plugins and host how the view moves. */
+/** Tells the plugins and the host when the view moves. */
 export function reportView(context: CanvasContext, view: CanvasViewport): void {
   const { events, plugins, selection } = context;
   view.on(ViewStep.MOVED, () => {

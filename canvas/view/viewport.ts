@@ -30,12 +30,13 @@ export interface ViewUpdate
   backdropVisible?: boolean;
   interactive?: boolean;
   focusOffsetRatio?: number;
-  /** Spelt so by every host. */
+  /** The misspelling has to stay, as every host uses it. */
   isRezieAlign?: boolean;
 }
 
 /**
- * The world on the screen. It is a render group: panning and zooming change one matrix, however many displays it holds.
+ * The world on the screen. It is a render group, so panning and zooming change only one matrix, even with thousands of
+ * displays.
  */
 export class CanvasViewport extends Camera implements CanvasView {
   readonly bgLayer = new Container({ label: 'bgLayer', zIndex: -1, eventMode: 'none' });
@@ -44,7 +45,7 @@ export class CanvasViewport extends Camera implements CanvasView {
   readonly backgrounds: Backgrounds;
   isDragMode = false;
   wheelMode: WheelMode = { scrolls: true, pinches: true, zooms: false };
-  /** Whether a new screen size brings the world back to its place. */
+  /** Whether the world is aligned again when the screen changes its size. */
   isResizeAlign: boolean;
   focusOffsetRatio: number;
   private readonly backdrop: Backdrop;
@@ -59,7 +60,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     this.backdrop = new Backdrop(options);
     this.backgrounds = new Backgrounds({ width: this.worldWidth, height: this.worldHeight });
     this.bgLayer.addChild(this.backdrop, this.backgrounds);
-    // Queries and the order of drawing never find the layer without a child.
+    // Makes sure that the layer is never without a child when it is queried or sorted.
     this.displayLayer.addChild(new Container({ label: 'emptyLayer' }));
     this.addChild(
       this.bgLayer,
@@ -91,7 +92,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     return { x: 0, y: 0, width: this.worldWidth, height: this.worldHeight };
   }
 
-  /** What the wheel does until the next call; by itself it scrolls, and zooms when it comes from a pinch. */
+  /** Sets what the wheel does. By default it scrolls, and zooms after a pinch on a trackpad. */
   toWheelMode(scrolls = true, pinches = true, zooms = false, center?: Point): void {
     this.cursor = 'default';
     this.wheelMode = { scrolls, pinches, zooms, center };
@@ -114,7 +115,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     this.report(ViewStep.ZOOMED);
   }
 
-  /** The upright box around the displays, on the screen or in the world. */
+  /** The upright box around the displays, in the world if `isLocal` is true, else on the screen. */
   getGroupBounds(displays: Display[], isLocal = false): Rect {
     return boundsToRect(getDisplaysBounds(displays, isLocal ? this : undefined));
   }
@@ -128,7 +129,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     this.backgrounds.resize(world);
   }
 
-  /** Sides that are no finite numbers, and all without an argument, become 0. */
+  /** Sides that aren't finite numbers become 0. Without an argument, all do. */
   setWorldPadding(padding: Partial<Sides> = {}): void {
     const side = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0);
     const { top, right, bottom, left } = padding;
@@ -153,7 +154,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     return displays;
   }
 
-  /** Without a record: for a host that shows another design. The layers stay. */
+  /** Removes all displays without a record, for a host that is about to show another design. The layers stay. */
   clearLayer(): void {
     this.emit(LAYER_CLEARING);
     for (const display of this.getInteractiveElements()) {
@@ -168,7 +169,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     return queryWorld(this, options);
   }
 
-  /** Wholly beside the range, which is the world unless it is given. */
+  /** Whether the display lies completely outside of the range. By default this is the world. */
   isOutSide(display: Display, range = this.worldRect, tolerance?: number): boolean {
     return isOutSide(display, range, this, tolerance);
   }
@@ -181,7 +182,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     this.cursor = cursor;
   }
 
-  // The pictures below the design.
+  // Pictures below the design.
 
   get backgroundSprite(): BackgroundPicture | undefined {
     return this.backgrounds.sprite;
@@ -195,7 +196,7 @@ export class CanvasViewport extends Camera implements CanvasView {
     return this.backgrounds.sprite?.pixels ?? null;
   }
 
-  /** What is no picture takes the old one away. */
+  /** Anything that isn't a picture just removes the old one. */
   set backgroundImage(image: unknown) {
     this.backgrounds.setImage(image);
   }
@@ -224,12 +225,12 @@ export class CanvasViewport extends Camera implements CanvasView {
     this.backgrounds.isLocalVisible = isVisible;
   }
 
-  /** Lets the user pick a position, which comes as "GET_POSITION". */
+  /** Lets the user choose a position, which is then sent as "GET_POSITION". */
   setupAssistantEle(options?: MarkerOptions): (isConfirmed?: boolean) => void {
     return this.captureMarker.start(options);
   }
 
-  /** Aligns nothing anew. */
+  /** Changes the options without aligning the view again. */
   updateViewportConfig(config: ViewUpdate): void {
     const { gridInstance } = config;
     if (gridInstance) gridInstance.visible = config.gridVisible ?? gridInstance.visible;

@@ -4,20 +4,23 @@ import type { CanvasViewport } from './viewport';
 
 const LINE_PIXELS = 20;
 const ZOOM_BASE = 1.01;
-/** One notch of a mouse's wheel counts as much as a quick pinch on a trackpad. */
+/**
+ * In pixels. Limits the zoom of a single event, so that a notch of a mouse wheel has the same effect as a quick pinch on a
+ * trackpad.
+ */
 const MOST_ZOOM_PIXELS = 24;
 const END_DELAY = 150;
 
-/** What the wheel does. With Control, which is also what a pinch on a trackpad sends, it zooms in any case. */
+/** What the wheel does. With Ctrl, which browsers also report for a pinch on a trackpad, it zooms if `pinches` is set. */
 export interface WheelMode {
   scrolls: boolean;
   pinches: boolean;
   zooms: boolean;
-  /** On the screen; under the pointer without it. */
+  /** In screen coordinates. By default this is the pointer's place. */
   center?: Point;
 }
 
-/** A list above the surface keeps its wheel. */
+/** Whether the wheel scrolls an element above the surface, such as a list. */
 function scrollsItself(element: Element, surroundings: Element): boolean {
   if (element === surroundings) return false;
   const { scrollHeight, clientHeight, scrollWidth, clientWidth, parentElement } = element;
@@ -27,8 +30,8 @@ function scrollsItself(element: Element, surroundings: Element): boolean {
 }
 
 /**
- * The wheel and the trackpad move and zoom the view: over the surface, and unless `wheelOnView` is set also over what the
- * host has laid above it.
+ * Moves and zooms the view with the wheel and the trackpad. Works over the surface and, unless `wheelOnView` is set, over
+ * the host's elements above it.
  */
 export function followWheel(
   canvas: HTMLCanvasElement,
@@ -52,10 +55,10 @@ export function followWheel(
 
   const onWheel = (event: WheelEvent) => {
     if (!isMeant(event)) return;
-    // Else the page would zoom or go back.
+    // Otherwise the page would zoom or go back.
     event.preventDefault();
     const { scrolls, pinches, zooms, center } = view.wheelMode;
-    // By its mode an event counts pixels, lines or pages.
+    // Depending on its mode, an event counts pixels, lines or pages.
     const unit = [1, LINE_PIXELS, view.screenHeight][event.deltaMode] ?? 1;
     const deltaX = event.deltaX * unit;
     const deltaY = event.deltaY * unit;
@@ -68,13 +71,13 @@ export function followWheel(
       return;
     }
     if (event.ctrlKey || !scrolls) return;
-    // Where the browser hasn't done it already, Shift turns the wheel sideways.
+    // With Shift the wheel scrolls sideways. Some browsers have already done this conversion.
     const isSideways = event.shiftKey && deltaX === 0;
     view.panBy(isSideways ? -deltaY : -deltaX, isSideways ? 0 : -deltaY);
     reportEnd(ViewStep.MOVED_END);
   };
 
-  // The surface may be put into the page later, and elsewhere.
+  // Listens on the document, as the surface may be added to the page later, or moved.
   const { ownerDocument: page } = canvas;
   page.addEventListener('wheel', onWheel, { passive: false });
   return () => {

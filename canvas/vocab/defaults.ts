@@ -1,6 +1,6 @@
 import type { DisplayConfig, DisplayStyle } from './display-style';
 
-// Shared and never changed: whoever needs other values merges them into a copy.
+// These objects are shared and must not be changed. For other values, merge them into a copy.
 
 export const defaultDisplayStyle = {
   fill: { paintType: 'color', visible: false, color: 0, alpha: 1 },
@@ -23,7 +23,7 @@ export const defaultDisplayConfig = {
   viewType: 'laser',
 } as const satisfies DisplayConfig;
 
-/** Lengths are millimetres, ratios parts of the screen. */
+/** Lengths are in millimetres. Ratios are fractions of the screen. */
 export const defaultViewportConfig = {
   worldWidth: 388,
   worldHeight: 300,
@@ -39,7 +39,7 @@ export const defaultViewportConfig = {
   outlineAlpha: 0.5,
 } as const;
 
-/** Around the work area. */
+/** The colour around the work area. */
 export const canvasBackgroundColor = 0xe7e9ed;
 
 export const defaultGridConfig = {

@@ -1,12 +1,15 @@
 import type { Point } from '../geometry/types';
 import type { DisplayStylePatch } from './display-style';
 
-/** What the records of all displays hold; `DisplayRecord` knows the fields of each type. */
+/** The common fields of all displays' records. `DisplayRecord` has the fields of each type. */
 export type DisplayJSON = DisplayStylePatch & {
   id: string;
   name: string | null;
   type: string;
-  /** Where the top-left corner of the display's own box lies in the container. Read as the display's origin. */
+  /**
+   * The place of the top-left corner of the display's own box in the container. When a record is read, it is first taken as
+   * the display's origin.
+   */
   x: number;
   y: number;
   /** Degrees. */
@@ -36,5 +39,5 @@ export type DisplayJSON = DisplayStylePatch & {
   rootComponentId: string;
 };
 
-/** What a display takes: any part of its record. Fields that its class doesn't know are ignored. */
+/** The data that a display accepts: any part of its record. Unknown fields are ignored. */
 export type DisplayPatch = Partial<DisplayJSON> & Record<string, unknown>;

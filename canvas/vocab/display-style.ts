@@ -8,11 +8,11 @@ export interface GradientStop {
   offset: number;
 }
 
-/** Lengths and positions are shares of the box that the gradient spans. */
+/** Lengths and positions are fractions of the box that the gradient covers. */
 export interface Gradient {
   type?: GradientType;
   stops: GradientStop[];
-  /** Degrees: the direction of a linear gradient, the turn of a radial one. */
+  /** In degrees: the direction of a linear gradient, or the rotation of a radial one. */
   angle?: number;
   /** Linear only. */
   length?: number;
@@ -38,31 +38,31 @@ export interface StrokePaint extends Paint {
   cap: CanvasLineCap;
   join: CanvasLineJoin;
   miterLimit: number;
-  /** 0 inside the outline, 0.5 centred on it, 1 outside. */
+  /** 0 is inside of the outline, 0.5 is centred on it, and 1 is outside. */
   alignment: number;
 }
 
-/** How the print view paints a display. */
+/** The fill and stroke of a display in the print view. */
 export interface DisplayStyle {
   fill?: Paint;
   stroke?: StrokePaint;
-  /** Set by the host; lost as soon as the style differs from the one that it came with. */
+  /** Set by the host. Removed as soon as the style is changed. */
   refId?: string;
 }
 
-/** What a record may say about a style: any part of it. */
+/** Any part of a style, as a record may have it. */
 export type DisplayStylePatch = {
   fill?: Partial<Paint>;
   stroke?: Partial<StrokePaint>;
   refId?: string;
-  /** "replace" drops the old style, which is merged with the new one otherwise. */
+  /** "replace" drops the old style. By default both are merged. */
   _setStyleMode?: string;
 };
 
-/** How a vector display shows itself; the canvas hands the same one to all. */
+/** The settings with which vector displays are drawn. The canvas gives the same ones to all. */
 export interface DisplayConfig {
   viewType?: ViewType;
-  /** Outline of a display under the pointer. */
+  /** The colour of the outline under the pointer. */
   hoverColor?: number;
   originLayerData?: Record<string, unknown>;
   /** Colours of the laser view for displays without a layer. */

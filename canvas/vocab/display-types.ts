@@ -13,17 +13,17 @@ export const DisplayType = nameSet(
   'COMPONENT',
   'BITMAP',
   'POLYGON',
-  // The node markers of the vector editor are never stored and never built by the factory.
+  // Node markers of the vector editor. They are never saved, and the factory can't make them.
   'ANCHOR_POINT',
   'CONTROL_POINT',
 );
 export type DisplayType = ValueOf<typeof DisplayType>;
 
-/** "laser" draws displays in the colour of their layer, "print" with their own paints. */
+/** "laser" draws displays in the colour of their layer, "print" with their own fill and stroke. */
 export const ViewType = { LASER: 'laser', PRINT: 'print' } as const;
 export type ViewType = ValueOf<typeof ViewType>;
 
-/** Whether a point hits a display only on what it paints, or everywhere inside its outline. */
+/** Whether a display can be hit only where it is painted, or everywhere inside of its outline. */
 export const PointEventsMode = { VISIBLE_PAINTED: 'visiblePainted', ALL: 'all' } as const;
 export type PointEventsMode = ValueOf<typeof PointEventsMode>;
 

@@ -1,6 +1,6 @@
 import { nameSet, type ValueOf } from '@/common/value-set';
 
-/** What the canvas announces, to its host or on "MESSAGE_TO_PLUGIN" to its plugins. */
+/** Messages of the canvas, to its host or, on "MESSAGE_TO_PLUGIN", to its plugins. */
 export const CanvasEvent = nameSet(
   'HISTORY_ADD',
   'SELECT_OBJECT',

@@ -51,7 +51,7 @@ export const CanvasMessage = nameSet(
 
 export const TransformerMessage = nameSet(
   'TRANSFORMER_CHANGE_VISIBLE',
-  // Misspelt for good: plugins send it so.
+  // The misspelling has to stay, as plugins use it.
   'TRANSFORMER_SET_LIMTT_SIZE',
   'TRANSFORMER_CHANGE_SIZE',
 );
@@ -64,8 +64,8 @@ export const ImportMessage = nameSet('IMPORT_DISPLAY_JSON');
 /** "ZOOM_CHANGE" is a notice to the plugins. */
 export const ZoomMessage = nameSet('SET_ZOOM', 'ZOOM_CHANGE');
 
-/** From a sub-edit mode on "MESSAGE_TO_MANAGER". */
+/** Sent by a sub-edit mode on "MESSAGE_TO_MANAGER". */
 export const ManagerNotice = nameSet('UPDATE_EDIT_MODE', 'UPDATE_SUB_EDIT_MODE');
 
-/** From the canvas on "MESSAGE_TO_PLUGIN", after the history changed. */
+/** Sent by the canvas on "MESSAGE_TO_PLUGIN" after a change of the history. */
 export const HistoryNotice = nameSet('RECORD_ADD', 'UNDO', 'REDO');

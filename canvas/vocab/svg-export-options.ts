@@ -27,7 +27,7 @@ export const baseSvgGenerateOptions = {
   bitmapExtra: { enabled: true, sizeMode: 'rendered' },
 } as const;
 
-/** Pictures in thumbnails, in pixels. */
+/** The limits for pictures in thumbnails, in pixels. */
 const sizesTo = (maximum: number) =>
   ({ minWidth: 64, minHeight: 64, maxWidth: maximum, maxHeight: maximum }) as const;
 

@@ -1,11 +1,11 @@
 import type { UploadOptions } from './store';
 import { type UploadAuth, UploadService } from './upload-service';
 
-/** The ways to come to an upload. None of them fails: callers hear of the outcome through the callbacks. */
+/** The ways to start an upload. None of them throws or rejects: the result is passed to the callbacks. */
 export abstract class AuthorizedUploader {
   protected readonly service: UploadService;
 
-  /** With the address of the upload service. */
+  /** Takes the address of the upload service. */
   constructor(baseURL: string) {
     this.service = new UploadService(baseURL);
   }

@@ -3,13 +3,13 @@ import { encodeKey } from './object-path';
 import type { ObjectWrite, StoredObject } from './store';
 import { askStore, readStoredSize, splitFile } from './store-request';
 
-/** Larger files go in blocks of this size. */
+/** Files larger than this are sent in blocks. */
 const BLOCK_SIZE = 1024 * 1024;
 
 export async function writeToAzure(write: ObjectWrite): Promise<StoredObject> {
   const { config, file, path, options, addresses, signal, onProgress } = write;
   const place = `${config.bucket}/${config.prefixDir}${encodeKey(path).encode}`;
-  // The configuration's token is a query that was signed beforehand.
+  // The token in the configuration is a query string that is already signed.
   const address = `${addresses.protocol}//${config.ossHost}/${place}?${config.stsToken}`;
   const headers: Record<string, string> = {
     'x-ms-blob-content-type': options.contentType || contentTypeOf(file),
@@ -26,7 +26,7 @@ export async function writeToAzure(write: ObjectWrite): Promise<StoredObject> {
   } else {
     let list = '';
     for (const { number, content, percent } of splitFile(file, BLOCK_SIZE)) {
-      // All ids of a blob have the same length.
+      // Azure requires all block ids of a file to have the same length.
       const id = btoa(String(number).padStart(6, '0'));
       await put(`&comp=block&blockid=${encodeURIComponent(id)}`, content);
       list += `<Latest>${id}</Latest>`;

@@ -17,9 +17,9 @@ interface BucketRequest {
 export interface PartedUpload {
   file: Blob;
   partSize: number;
-  /** What is stored with the object. */
+  /** Headers that are stored with the object. */
   headers: Headers;
-  /** Under which the store takes the object, looked at when the last part is there. */
+  /** Conditions under which the store accepts the object. They are checked when the upload is completed. */
   condition: Headers;
   signal: AbortSignal;
   onProgress(percent: number): void;
@@ -38,7 +38,7 @@ export class BucketObject {
   }
 
   put(content: Blob, headers: Headers, signal: AbortSignal): Promise<Response> {
-    // A slice has no type of its own, which would go out unsigned.
+    // A slice has no type. Otherwise the browser would add a content type that isn't part of the signature.
     return this.send('PUT', { headers, body: content.slice(), signal });
   }
 
@@ -63,7 +63,7 @@ export class BucketObject {
       }
       return await this.complete(query, parts, { headers: condition, signal });
     } catch (error) {
-      // The user's own abort must not keep the store from forgetting the parts.
+      // Sent without the signal: after the user has cancelled, the store still has to be told to delete the parts.
       await this.send('DELETE', { query }).catch((failure) =>
         logger.warn('the parts stay at the store', failure),
       );
@@ -86,7 +86,7 @@ export class BucketObject {
       headers: { ...request.headers, 'content-type': 'application/xml' },
       body: `<CompleteMultipartUpload>${parts}</CompleteMultipartUpload>`,
     });
-    // The store may answer before it is done and tell of a failure in the body alone.
+    // The store may answer with a success status before it is finished. A later failure is then only in the body.
     const [, failure] = /<Error>.*?<Code>(.*?)<\/Code>/s.exec(await reply.text()) ?? [];
     if (failure) throw new Error(`Failed to complete multipart upload: ${failure}`);
     return reply;

@@ -1,6 +1,6 @@
 const UNKNOWN = 'application/octet-stream';
 
-/** By file name extension: what the app and its machines produce, and what people attach to a report. */
+/** The content types by file extension: files of the app and its machines, and files that users attach to a report. */
 const contentTypes: Record<string, string | undefined> = {
   '7z': 'application/x-7z-compressed',
   aac: 'audio/aac',
@@ -57,7 +57,7 @@ const contentTypes: Record<string, string | undefined> = {
   zip: 'application/zip',
 };
 
-/** A file's type by its name; data without a name has a type of its own. */
+/** A file's type by its name. Data without a name have their own type. */
 export function contentTypeOf(file: Blob): string {
   if (!(file instanceof File)) return file.type || UNKNOWN;
   const extension = file.name.split('.').pop() ?? '';

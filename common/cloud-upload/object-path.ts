@@ -6,7 +6,7 @@ function decodeOnce(text: string): string {
   }
 }
 
-/** Percent-encodes all but the unreserved characters, as signed addresses need it. */
+/** Encodes everything except the unreserved characters, as required for signed addresses. */
 export function encodeStrictly(text: string): string {
   return encodeURIComponent(text).replace(
     /[!'()*]/g,
@@ -14,7 +14,7 @@ export function encodeStrictly(text: string): string {
   );
 }
 
-/** An object's name as its store knows it, and as part of an address. Callers may pass encoded paths. */
+/** An object's name as the store knows it, and encoded for an address. The path may already be encoded. */
 export function encodeKey(path: string): { encode: string; decode: string } {
   const decode = decodeOnce(path);
   const segments = decode.split('/').map((segment) => encodeURIComponent(decodeOnce(segment)));

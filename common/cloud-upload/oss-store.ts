@@ -13,7 +13,7 @@ export async function writeToOss(write: ObjectWrite): Promise<StoredObject> {
     scheme: ossSigning,
     credentials: config,
     region: config.region.replace(/^oss-/, ''),
-    // The bucket is part of the host's name but signed as if it were part of the path.
+    // The bucket is part of the host name, but the signature needs it in the path.
     pathOf: ({ pathname }) => `/${config.bucket}${pathname}`,
   });
   const object = new BucketObject(fillAddress(addresses.oss, config), config.prefixDir + decode, signer);

@@ -3,18 +3,18 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { toHex } from '../bytes';
 import { encodeStrictly } from './object-path';
 
-/** Object stores sign requests alike; this is where they differ. */
+/** The signatures of different object stores only differ in these values. */
 export interface SigningScheme {
   algorithm: string;
   service: string;
-  /** In front of the secret, and at the end of the credential's scope. */
+  /** Added before the secret. `terminator` is the end of the credential's scope. */
   secretPrefix: string;
   terminator: string;
-  /** In front of the store's own headers. */
+  /** The prefix of the store's own headers. */
   vendor: string;
-  /** Every signed header is named, or only those beyond what the store expects to be signed. */
+  /** Whether all signed headers have to be named, or only additional ones. */
   namesHeaders: boolean;
-  /** In the query of an address signed beforehand. */
+  /** The names of the query parameters in a signed address. */
   queryNames: Record<'algorithm' | 'credential' | 'date' | 'expires' | 'token' | 'signature', string>;
 }
 
@@ -68,21 +68,21 @@ export interface SignerOptions {
   scheme: SigningScheme;
   credentials: StoreCredentials;
   region: string;
-  /** The path that the store signs, where it is not the address's own. */
+  /** The path to be signed, if that isn't the address's own. */
   pathOf?: (url: URL) => string;
   now?: () => Date;
 }
 
-/** The body is left out of the signature: the connection protects it, and hashing would take a phone long. */
+/** The body isn't signed, as HTTPS protects it, and a phone would need long to hash it. */
 const UNSIGNED = 'UNSIGNED-PAYLOAD';
 
-/** Signs requests to an object store. The web view has no `crypto.subtle`, hence the hash functions. */
+/** Signs requests to an object store. It uses its own hash functions, as the web view has no `crypto.subtle`. */
 export class RequestSigner {
   private clockError = 0;
 
   constructor(private readonly options: SignerOptions) {}
 
-  /** Requests are refused whose time isn't the store's, and the phone's clock may be wrong. */
+  /** Corrects the time of requests by the store's. The phone's clock may be wrong, and the store would refuse them. */
   setClock(storeTime: Date): void {
     this.clockError = storeTime.getTime() - Date.now();
   }
@@ -111,7 +111,7 @@ export class RequestSigner {
     return { ...sent, authorization: `${scheme.algorithm} ${parts.join(',')}` };
   }
 
-  /** An address under which everybody can read the object for a while. */
+  /** An address with which anybody can read the object for a limited time. */
   presign(address: URL, seconds: number): string {
     const { scheme, credentials } = this.options;
     const { queryNames: names } = scheme;

@@ -4,7 +4,7 @@ import { encodeKey } from './object-path';
 import { RequestSigner, s3Signing } from './request-signer';
 import { fillAddress, type ObjectWrite, type StoredObject, type UploadConfig } from './store';
 
-/** Larger files go in parts of this size. */
+/** Files larger than this are sent in parts. */
 const PART_SIZE = 5 * 1024 * 1024;
 const READABLE_SECONDS = 1800;
 
@@ -37,7 +37,7 @@ export async function writeToS3(write: ObjectWrite): Promise<StoredObject> {
 const ESTIMATE_EVERY = 100;
 const MS_PER_MIB = 500;
 
-/** Nothing is heard of the one request until it is done, so its progress is estimated. */
+/** A single request doesn't report its progress, so that is estimated. */
 async function handleSingleUpload(
   object: BucketObject,
   { file, signal, onProgress }: ObjectWrite,

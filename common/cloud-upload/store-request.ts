@@ -7,7 +7,7 @@ export class StoreError extends Error {
     readonly code: number,
     { name = 'StoreError', reason = code }: { name?: string; reason?: string | number } = {},
     readonly requestId?: string | null,
-    /** The store's own time, told where that of the request is too far from it. */
+    /** The store's own time. Only set if the request was refused because its time differed too much. */
     readonly storeTime?: Date,
   ) {
     super(`upload error status ${reason}`);
@@ -15,7 +15,7 @@ export class StoreError extends Error {
   }
 }
 
-/** Sends a request of which only a success is of use. */
+/** Sends a request. Fails unless the store reports success. */
 export async function askStore(address: string | URL, request: RequestInit): Promise<Response> {
   const reply = await fetch(address, request);
   if (reply.ok) return reply;
@@ -37,10 +37,10 @@ export async function readStoredSize(
 }
 
 export interface FilePart {
-  /** From 1 on. */
+  /** Counted from 1. */
   number: number;
   content: Blob;
-  /** Of the whole file, once this part is stored. */
+  /** The percentage of the whole file that is uploaded after this part. */
   percent: number;
 }
 

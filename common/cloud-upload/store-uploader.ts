@@ -16,9 +16,9 @@ import type { UploadAuth } from './upload-service';
 
 export interface StoreUploaderOptions {
   addresses: StoreAddresses;
-  /** Compares the size at the store before an upload counts as done. */
+  /** Checks the size of the stored object before the upload counts as successful. */
   checksSize?: boolean;
-  /** Hands a second address to `onSuccess`, which opens the object for half an hour. */
+  /** Also gives `onSuccess` an address with which the object can be read for half an hour. */
   givesReadAddress?: boolean;
   logger?: Logger;
 }
@@ -32,7 +32,7 @@ const oss: Store = { name: 'Aliyun OSS', write: writeToOss };
 const azure: Store = { name: 'Azure Blob', write: writeToAzure };
 const s3: Store = { name: 'Cloudflare R2', write: writeToS3 };
 
-/** Writes files to whichever object store the upload service names. */
+/** Uploads files to the object store that the upload service names. */
 export class StoreUploader extends AuthorizedUploader {
   constructor(
     baseURL: string,
@@ -107,7 +107,7 @@ export class StoreUploader extends AuthorizedUploader {
     const stopLimit = timeout ? startLimit(timeout, () => aborter.abort(timeoutError)) : undefined;
     let stored: StoredObject;
     try {
-      // Its address would lead nowhere, and whoever gets it can't know that.
+      // Without a host, the address of the uploaded file would be invalid, and its receiver couldn't notice.
       if (!config.host) throw new Error('the upload service names no public host');
       const onProgress = (percent: number) => callback.onProgress?.(percent);
       const place = { ...config, prefixDir: config.prefixDir ?? '' };

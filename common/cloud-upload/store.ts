@@ -1,42 +1,42 @@
 import type { StoreCredentials } from './request-signer';
 
 export interface UploadOptions {
-  /** By default that of the file's name. */
+  /** By default the type is found by the file's name. */
   contentType?: string;
   contentDisposition?: string;
   contentEncoding?: string;
-  /** Limit of the transfer in milliseconds. */
+  /** In milliseconds, for the whole transfer. */
   timeout?: number;
   callback?: {
     /** From 0 to 100. */
     onProgress?(percent: number): void;
-    /** The second address opens the file for a while, for uploaders that give one. */
+    /** `readAddress` can be used to read the file for a limited time. Only some uploaders provide it. */
     onSuccess?(url: string, readAddress?: string): void;
     onError?(error: unknown): void;
-    /** Takes an operation that ends the transfer. */
+    /** Receives a function that cancels the transfer. */
     AbortController?(abort: () => void): void;
   };
 }
 
 export const StoreType = { OSS: 0, AZURE: 2, S3: 3 } as const;
 
-/** A place in an object store, with credentials for a while. */
+/** A place in an object store, with credentials that expire. */
 export interface UploadConfig extends StoreCredentials {
-  /** Of the public addresses. */
+  /** The host in the file's public address. */
   host: string;
   /** A `StoreType`. */
   ossType: number;
   region: string;
   bucket: string;
-  /** In front of every object's path. */
+  /** The prefix of every object's path. */
   prefixDir: string;
-  /** Of the store itself. */
+  /** The host of the store itself. */
   ossHost: string;
   /** Whether an object may be replaced. */
   overwrite?: boolean;
 }
 
-/** Where the stores answer. In the addresses, `{region}` and `{bucket}` stand for those of the configuration. */
+/** The addresses of the stores. `{region}` and `{bucket}` are replaced by those of the configuration. */
 export interface StoreAddresses {
   protocol: string;
   oss: string;
@@ -60,9 +60,9 @@ export interface ObjectWrite {
 
 export interface StoredObject {
   url: string;
-  /** What the store tells of the object, for the log. */
+  /** Information from the store about the object, for the log. */
   details?: object;
   readSize(): Promise<number | undefined>;
-  /** An address that opens the object for a while. */
+  /** An address with which the object can be read for a limited time. */
   readAddress(): string;
 }

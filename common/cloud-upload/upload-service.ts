@@ -3,7 +3,7 @@ import type { UploadConfig } from './store';
 
 const TIMEOUT = 120_000;
 
-/** The user's own login, or a token that was given for an app key. */
+/** The user's login, or a token for an app key. */
 export type UploadAuth = { utoken: string } | { authToken: string };
 
 export interface PresignedFile {
@@ -20,7 +20,7 @@ export interface PresignedFile {
 export interface PresignedAddress {
   uploadUrl: string;
   method: string;
-  /** May come as null where the store needs none. */
+  /** Null if the store needs no headers. */
   headers: Record<string, string> | null;
   /** The HTTP status that means success. */
   successStatus: number;
@@ -28,7 +28,7 @@ export interface PresignedAddress {
   url: string;
 }
 
-/** Tells where an application may store its files. */
+/** Asks the upload service where an application can store its files. */
 export class UploadService {
   private readonly http: HttpClient;
 
@@ -58,7 +58,7 @@ export class UploadService {
     return (await this.ask<{ token: string }>({ url: '/upload/v1/app-token', method: 'POST', data })).token;
   }
 
-  /** Addresses and tokens may come without a code. */
+  /** If `needsCode` is false, an answer without a code counts as successful. */
   private async ask<T>(request: HttpRequest, needsCode = false): Promise<T> {
     const { data: reply } = await this.http.send<{ code?: number; data: T }>(request);
     const { code = needsCode ? undefined : 0, data } = reply;

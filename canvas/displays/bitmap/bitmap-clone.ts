@@ -9,8 +9,8 @@ import type { BitmapDisplay } from './bitmap-display';
 const SAME_RATIO = 1e-6;
 
 /**
- * Makes a bare sprite a copy of the picture as it lies in the container, with one unit for each stored pixel. It keeps the
- * picture's proportions, so that one side may be longer than there are pixels.
+ * Turns a sprite into a copy of the picture at its place in the container, with one unit for each stored pixel. The copy has
+ * the picture's ratio there, so one side may be longer than the number of its pixels.
  */
 export function placeClone(
   sprite: Sprite,

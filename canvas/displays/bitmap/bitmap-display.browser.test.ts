@@ -96,14 +96,14 @@ test('a large picture is adjusted at once in a small copy, and then exactly', as
   bitmap.parseJSON({ colorInverted: false, brightness: 10 });
   await bitmap.asyncRenderComputeTask();
   expect(bitmap.getTextureImageSource()!.width).toBe(2000);
-  // Its pixels are the browser's to forget. A canvas would keep them.
+  // The browser can free the pixels of an image, but not those of a canvas.
   expect(bitmap.getTextureImageSource()).toBeInstanceOf(HTMLImageElement);
   expect(colorAt(bitmap, 1500, 5)).toEqual([240, 40, 40, 255]);
 });
 
 test('a photo that the phone shows and has no canvas for keeps its effects and its size', async () => {
   const huge = { width: 5000, height: 4000 };
-  // The browser says nothing.
+  // The browser reports no error.
   const blank = vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData').mockReturnValue(undefined);
   expect(canvasFit(huge)).toBeLessThan(0.9);
   blank.mockRestore();
@@ -120,7 +120,7 @@ test('a photo that the phone shows and has no canvas for keeps its effects and i
   expect(bitmap.getTextureImageSource()!.width).toBe(200);
   expect(colorAt(bitmap, 150, 5)).toEqual([55, 255, 255, 255]);
   expect(bitmap.getLocalBounds()).toMatchObject({ width: 400, height: 200 });
-  // No canvas: those of eight photos are all that a phone has memory for.
+  // Not a canvas, as those of eight photos would use up a phone's memory.
   expect(added.getTextureImageSource()).toBeInstanceOf(HTMLImageElement);
   expect(added.getTextureImageSource()!.width).toBe(200);
   expect(added.getLocalBounds()).toMatchObject({ width: 400, height: 200 });
@@ -134,7 +134,7 @@ test('the graphics card gets the first picture of an animated one, as jobs do', 
   const sticker =
     'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACGFjVEwAAAABAAAAALQt6aAAAAAKSURBVHicY2AAAAACAAFIr6RxAAAAAElFTkSuQmCC';
   expect((await load({ base64: sticker })).getTextureImageSource()).toBeInstanceOf(HTMLCanvasElement);
-  // 1100 pixels wide: a canvas would keep the memory of a photo.
+  // 1100 pixels wide. A canvas would keep a photo's memory.
   const large = await load({ base64: base64.replace('hAQAB', 'hTAQB') });
   expect((large.getTextureImageSource() as HTMLImageElement).src).toMatch(/^blob:/);
 });
@@ -319,9 +319,9 @@ test('a photo whose file lacks its end is painted where the browser drops it as 
   ) {
     if (!dropped.has((args[0] as HTMLImageElement).src)) drawImage.apply(this, args as never);
   });
-  // Once more, as for a second job.
+  // A second time, as for another job.
   const pictures = [await loadImage(damaged), await loadImage(damaged)];
-  // In a page that lies in the background, too. Such a browser mixes only four pixels.
+  // Also in a page in the background. Such a browser mixes only four pixels.
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   vi.spyOn(CanvasRenderingContext2D.prototype, 'imageSmoothingQuality', 'set').mockImplementation(() => {});
   pictures.push(await loadImage(damaged));

@@ -8,7 +8,7 @@ import { drawWhole } from './image-conversion';
 import { createCanvas } from './plain-canvas';
 import { limitedSize } from './texture-size';
 
-/** Leaves what the picture's mask shows, in the picture's own coordinates. */
+/** Clips the context to the picture's mask, in the picture's own coordinates. */
 export function clipToMask(context: CanvasRenderingContext2D, bitmap: BitmapDisplay): void {
   const { maskObject } = bitmap;
   if (!maskObject) return;
@@ -16,7 +16,7 @@ export function clipToMask(context: CanvasRenderingContext2D, bitmap: BitmapDisp
   context.clip(new Path2D(cut.toString()), maskObject.fillRule);
 }
 
-/** The picture in its own coordinates, cut out by its mask as finely as the context's pixels are. Without its dots. */
+/** Paints the picture in its own coordinates, clipped to its mask, but without the dot effect. */
 export function paintCutOut(context: CanvasRenderingContext2D, bitmap: BitmapDisplay): void {
   const image = bitmap.getTextureImageSource();
   if (!image) return;
@@ -24,19 +24,22 @@ export function paintCutOut(context: CanvasRenderingContext2D, bitmap: BitmapDis
   drawWhole(context, image, bitmap.getLocalBounds());
 }
 
-/** Pixels a unit of the container: none of the stored ones gets lost, along neither side. */
+/** How many pixels a unit of the container needs, so that no stored pixel is lost along either side. */
 export function pictureScale(bitmap: BitmapDisplay, container: Container): number {
   const { a, b, c, d } = matrixIn(bitmap, container);
   const { x, y } = bitmap.resourceScale;
   return Math.max(x / Math.hypot(a, b), y / Math.hypot(c, d));
 }
 
-/** More of a pixel makes one. Jobs count theirs so, too, and get as many as they want: none has to be mixed anew. */
+/**
+ * A remainder up to this part of a pixel is dropped, a larger one takes a whole pixel. Jobs count in the same way, so they
+ * need not resample the picture.
+ */
 const SCRAP = 0.1;
 
 /**
- * The area that a picture lies in, level or upright by its matrix, in stored pixels. Masks cut anywhere in a pixel: smoothed,
- * each would be mixed with its neighbours, and a black and white picture become grey.
+ * Paints an area that contains the picture, which is level or upright, with its stored pixels. Nothing is smoothed: a mask
+ * may cut through pixels, which would be mixed with their neighbours and make a black and white picture grey.
  */
 function paintStored(
   bitmap: BitmapDisplay,
@@ -48,13 +51,13 @@ function paintStored(
   const stored = bitmap.resourceScale;
   const isUpright = Math.abs(a) > Math.abs(b);
   const pixels = (length: number, scale: number) => Math.max(1, Math.ceil(length * Math.abs(scale) - SCRAP));
-  // An area may reach far beyond the picture.
+  // Limited, as the area may reach far beyond the picture.
   const size = limitedSize({
     width: pixels(width, isUpright ? stored.x / a : stored.y / c),
     height: pixels(height, isUpright ? stored.y / d : stored.x / b),
   });
   const { canvas, context } = createCanvas(size);
-  // Whoever goes on painting finds neither the mask nor its place.
+  // Restored below, as the caller may go on painting without the mask and the transform.
   context.save();
   context.scale(canvas.width / width, canvas.height / height);
   context.translate(-x, -y);
@@ -67,7 +70,10 @@ function paintStored(
 
 const isLevel = (x: number, y: number) => Math.abs(x * y) < 1e-4 * (x * x + y * y);
 
-/** What one sees of a picture in an area of the container; nothing for one that is turned there or made of dots. */
+/**
+ * A picture in an area of the container, as it is shown. Undefined if the picture is turned by other than right angles, or
+ * has the dot effect.
+ */
 export function paintStraight(
   bitmap: BitmapDisplay,
   container: Container,
@@ -82,7 +88,7 @@ export function paintStraight(
     : undefined;
 }
 
-/** What one sees of a picture, cut out by its mask, in stored pixels. */
+/** The picture as it is shown, clipped to its mask, with its stored pixels. */
 export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
   const canvas = paintStored(bitmap, IDENTITY, bitmap.getMaskedLocalBounds());
   if (bitmap.filterList.includes('dot')) {

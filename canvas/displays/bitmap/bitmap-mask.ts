@@ -12,7 +12,7 @@ import { isDescendantDisplay } from '../display-tree';
 import { createDisplayFn } from '../factory';
 import { matrixIn } from '../transforms';
 
-/** What has an outline: all displays but containers. */
+/** A display with an outline: every display but a container. */
 export type Outlined = Display & { toPathData(): PathData; fillRule?: FillRule };
 
 /** A picture that another display can cut out. */
@@ -31,7 +31,7 @@ export function attachMask(bitmap: Maskable, mask: Outlined): void {
   bitmap.showThrough(mask);
 }
 
-/** Answers whether there was one. A mask inside of the picture leaves it. */
+/** Returns whether there was a mask. If it lies inside of the picture, it is taken out. */
 export function detachMask(bitmap: Maskable): boolean {
   const mask = bitmap.maskObject;
   if (!mask) return false;
@@ -40,7 +40,7 @@ export function detachMask(bitmap: Maskable): boolean {
   return true;
 }
 
-/** A record makes or changes the mask, null takes it away; nothing changes nothing. */
+/** A record makes or changes the mask, null removes it, and undefined leaves it. */
 export function applyMaskJSON(bitmap: Maskable, record: DisplayPatch | null | undefined): void {
   if (record === undefined) return;
   if (record === null) {
@@ -48,7 +48,7 @@ export function applyMaskJSON(bitmap: Maskable, record: DisplayPatch | null | un
     if (mask && detachMask(bitmap)) mask.destroy();
     return;
   }
-  // Masks keep to the laser view, whatever the canvas shows.
+  // Masks always use the laser view, whatever the canvas shows.
   const own = { ...record, viewType: ViewType.LASER };
   const { offsetX, offsetY } = record;
   let mask = bitmap.maskObject;
@@ -62,12 +62,12 @@ export function applyMaskJSON(bitmap: Maskable, record: DisplayPatch | null | un
   attachMask(bitmap, mask);
 }
 
-/** The display's outline, as far as its mask leaves it. */
+/** The part of the display's outline that its mask leaves visible. */
 export function getMaskedPathData(display: Outlined): PathData {
   return maskedPath(display.toPathData(), display);
 }
 
-/** What the display's mask leaves of a path in the display's coordinates. */
+/** The part of a path that the display's mask leaves visible, in the display's coordinates. */
 export function maskedPath(path: PathData, display: Display): PathData {
   const mask = getMaskObject(display);
   if (!mask) return path;
@@ -80,7 +80,7 @@ export function maskedPath(path: PathData, display: Display): PathData {
   });
 }
 
-/** The tight box of that outline, in the container's coordinates. */
+/** The tight box of the visible outline, in the container's coordinates. */
 export function getMaskedBounds(display: Outlined, container: Container = display): Rect {
   const matrix = matrixIn(display, container);
   return getPathDataBounds(getMaskedPathData(display), { matrix, isTight: true });

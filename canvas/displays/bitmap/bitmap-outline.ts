@@ -4,14 +4,14 @@ import { DisplayType } from '../../vocab/display-types';
 import { KGraphic } from '../k-graphic';
 import type { BitmapDisplay } from './bitmap-display';
 
-/** The fill and the stroke of a picture in the print view, along the outline of what one sees of it. */
+/** The fill and stroke of a picture in the print view. They follow the outline of what is shown. */
 export class BitmapOutline extends KGraphic {
   private outline = new PathData();
 
   constructor(private readonly bitmap: BitmapDisplay) {
     super();
     this.eventMode = 'none';
-    // The picture's box is its own.
+    // The outline must not change the picture's box.
     this.measurable = false;
     this.init(undefined, { type: DisplayType.PATH });
   }
@@ -21,7 +21,7 @@ export class BitmapOutline extends KGraphic {
     this.draw();
   }
 
-  /** Takes the picture's paints. */
+  /** Takes over the picture's colours and settings. */
   follow(): void {
     this.displayStyle = this.bitmap.displayStyle;
     this.config = this.bitmap.config;
@@ -39,7 +39,7 @@ export class BitmapOutline extends KGraphic {
     return bounds;
   }
 
-  /** Scaling the picture leaves its stroke as wide as it was. */
+  /** Keeps the stroke's width when the picture is scaled. */
   override getRelativeTransform(): Matrix {
     this.bitmap.updateLocalTransform();
     return this.bitmap.localTransform;

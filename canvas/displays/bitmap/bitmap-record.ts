@@ -10,11 +10,11 @@ import { type ImageAttributes, neutralImageAttributes } from './image-attributes
 export type BitmapRecord = DisplayJSON &
   ImageAttributes & {
     type: typeof DisplayType.BITMAP;
-    /** The picture as it was loaded; empty where a record goes without. */
+    /** The picture as it was loaded. Empty in records without pictures. */
     base64: string;
     width: number;
     height: number;
-    /** The picture's own size, which the display's scale applies to. */
+    /** The picture's size without the display's scale. */
     originWidth: number;
     originHeight: number;
     dpi: { dpiX: number; dpiY: number };
@@ -22,22 +22,22 @@ export type BitmapRecord = DisplayJSON &
     /** In the picture's own coordinates. */
     mask: DisplayJSON | null;
     modifyData: PlainRecord;
-    /** The strength that was chosen for the picture at first. */
+    /** The strength that was first chosen for the picture. */
     originAutoAdjust: number | null;
-    /** Ink channels beside the colours, such as white. */
+    /** Ink channels in addition to the colours, such as white. */
     extraChannels?: unknown;
   };
 
 export type BitmapPatch = Partial<Omit<BitmapRecord, 'mask'>> & {
   mask?: DisplayPatch | null;
   viewType?: ViewType;
-  /** Runs all effects, changed or not. */
+  /** Runs all effects, even if nothing has changed. */
   forceUpdate?: boolean;
 };
 
 const MM_PER_INCH = 25.4;
 
-/** What a picture's record holds beside the common fields, its mask and the picture itself. */
+/** The fields of a picture's record, except the common ones, the mask and the picture itself. */
 export function bitmapFields(bitmap: BitmapDisplay, scale: Point) {
   const { width: originWidth, height: originHeight } = bitmap.getLocalBounds();
   const names = Object.keys(neutralImageAttributes()) as (keyof ImageAttributes)[];
@@ -58,7 +58,7 @@ export function bitmapFields(bitmap: BitmapDisplay, scale: Point) {
   };
 }
 
-/** The size that the record says the picture has, whatever is stored of it. */
+/** The original's size according to the record, however many pixels are stored. */
 export function statedSize({ originWidth, originHeight, width, height, scale }: BitmapPatch) {
   const sizes = [
     { width: originWidth, height: originHeight },

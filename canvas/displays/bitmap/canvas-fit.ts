@@ -2,15 +2,18 @@ import type { Size } from '../../geometry/types';
 import { isCanvasAside } from './picture-thread';
 import { createCanvas, mixesAllPixels, releaseCanvas, takesPixels } from './plain-canvas';
 
-/** Every device has a canvas with so many. */
+/** Every device can paint a canvas with this many pixels. */
 const SURE_PIXELS = 16_000_000;
 
-/** As many as this one is known to take: to ask takes a quarter of a second. */
+/** The most pixels that this device is known to paint. Each test takes a quarter of a second. */
 let takenPixels = SURE_PIXELS;
 
-/** By how much a picture has to be smaller to be painted: phones leave a canvas blank that is too large for them. */
+/**
+ * The factor by which a picture has to be scaled down to be painted. Phones leave a canvas blank if it is too large for
+ * them.
+ */
 export function canvasFit(size: Size): number {
-  // Scales that were limited before meet the limit but for noise in the last digits.
+  // Rounded, as the size of a picture that was reduced to the limit may be slightly above it.
   const pixels = Math.floor(size.width * size.height);
   if (!(pixels > takenPixels)) return 1;
   const { canvas } = createCanvas(size);
@@ -22,8 +25,8 @@ export function canvasFit(size: Size): number {
 }
 
 /**
- * Finds out the same beside the page, which would be held up for a moment. Browsers that leave out pixels are those of phones
- * that count each page's canvases.
+ * Tests on another thread whether the device can paint this size, as the page would stall for a moment. Browsers that leave
+ * out pixels are skipped: they run on phones that limit the memory of all canvases of a page.
  */
 export async function tryAside(size: Size): Promise<void> {
   const pixels = Math.floor(size.width * size.height);
@@ -31,7 +34,7 @@ export async function tryAside(size: Size): Promise<void> {
   if (await isCanvasAside(size)) takenPixels = Math.max(takenPixels, pixels);
 }
 
-/** In whole pixels, as large as the device can paint it. */
+/** The size in whole pixels, reduced to what the device can paint. */
 export function fittedSize({ width, height }: Size): Size {
   const fit = canvasFit({ width, height });
   return { width: Math.max(1, Math.round(fit * width)), height: Math.max(1, Math.round(fit * height)) };

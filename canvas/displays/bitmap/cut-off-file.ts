@@ -2,36 +2,36 @@ import { mayMove, readEnds } from './file-ends';
 import { imageToCanvas } from './image-conversion';
 import { assertShowsSomething, assertTakesPixels, releaseCanvas, takesPixels } from './plain-canvas';
 
-/** How whole JPEG and PNG files end. */
+/** The last bytes of complete JPEG and PNG files. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
 
 async function canBeCopied(image: HTMLImageElement, end: string): Promise<boolean> {
-  // To copy a single pixel, the browser reads the whole file once more.
+  // A complete file needs no test, for which the browser would read the whole file once more.
   if (FILE_END.test(end)) return true;
   try {
     (await createImageBitmap(image, 0, 0, 1, 1)).close();
     return true;
   } catch (error) {
-    // Older browsers can't copy any.
+    // Older browsers can't copy any picture, so another error says nothing about the file.
     return (error as Error).name !== 'InvalidStateError' || image.naturalWidth === 0;
   }
 }
 
 async function toShown(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
   const { start, end } = await readEnds(image);
-  // WebKit gives the graphics card whatever such a picture shows now, and a job its first one.
+  // Of an animated picture WebKit shows the current frame, but a job would get the first one.
   if (mayMove(start)) return imageToCanvas(image);
   if (await canBeCopied(image, end)) return image;
   const painted = imageToCanvas(image);
-  // One that is too large for the device shows nothing, either, and is made smaller later.
+  // A canvas that is too large for the device is blank, too. Such a picture is made smaller later.
   if (takesPixels(painted)) assertShowsSomething(painted);
   return painted;
 }
 
 /**
- * The graphics card refuses a photo whose file is cut off, if only by its last two bytes, and would show it all black: it
- * gets what the browser has read of it. Of an animated picture it gets the first one. Fails when nothing can be read, or
- * the device has no memory for it.
+ * If a photo's file is cut off, even by two bytes, the graphics card refuses it and shows it all black. So the part that the
+ * browser can read is painted instead. Of an animated picture this is the first frame. Fails if nothing can be read, or the
+ * device lacks the memory.
  */
 export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
   const shown = await toShown(image);
@@ -39,7 +39,7 @@ export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageE
   return shown;
 }
 
-/** Of half a file, a browser may read the size alone. */
+/** Fails for a damaged file of which the browser can only read the size. */
 export async function assertCanBeShown(image: HTMLImageElement): Promise<void> {
   const shown = await toShown(image);
   if (shown instanceof HTMLCanvasElement) releaseCanvas(shown);

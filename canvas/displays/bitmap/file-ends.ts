@@ -1,6 +1,6 @@
 import { fileOf, isFileKept, openFile } from './picture-file';
 
-/** The first bytes and the last ones; nothing where they can't be read: the host may have released the file. */
+/** The first and last bytes of the file. Empty if they can't be read, as when the host has released the file. */
 export async function readEnds(image: HTMLImageElement): Promise<{ start: string; end: string }> {
   const { src: address } = image;
   try {
@@ -17,17 +17,17 @@ export async function readEnds(image: HTMLImageElement): Promise<{ start: string
   return { start: '', end: '' };
 }
 
-/** GIF files, and WebP and PNG files whose head says so. */
+/** Whether the file may be animated: GIF files, and WebP and PNG files whose header says so. */
 export const mayMove = (start: string) =>
   start.startsWith('GIF8') ||
   start.slice(37, 41) === 'acTL' ||
   (start.slice(8, 16) === 'WEBPVP8X' && (start.charCodeAt(20) & 2) !== 0);
 
-/** Only where the file is at hand: any other would be read as a whole for this. */
+/** False if the file isn't at hand, as it would have to be read as a whole. */
 export const isAnimated = async (image: HTMLImageElement): Promise<boolean> =>
   (image.src.startsWith('data:') || isFileKept(image)) && mayMove((await readEnds(image)).start);
 
-/** Of a picture whose file can't be read any more, nobody knows. */
+/** False if the file can't be read any more. */
 export async function isKnownAsNoJpeg(image: HTMLImageElement): Promise<boolean> {
   const { start } = await readEnds(image);
   return start !== '' && !start.startsWith('\xff\xd8');

@@ -4,7 +4,7 @@ import { defaultImageAdjust } from '../../vocab/defaults';
 import type { EngravingTarget } from './effects/auto-strength';
 import type { ImageOperation } from './effects/image-effects';
 
-/** How a picture is adjusted; its effects in the order in which they apply. */
+/** How a picture is adjusted. The effects are in the order in which they are applied. */
 export type ImageAttributes = {
   grayValue: [low: number, high: number];
   sharpness: number;
@@ -15,7 +15,7 @@ export type ImageAttributes = {
   tone: number;
   colorInverted: boolean;
   isGray: boolean;
-  /** 0 is off, up to 100 the user's own strength, above that the picture decides. */
+  /** 0 is off, 1 to 100 is the user's strength, and above that it is chosen automatically. */
   autoStrength: number;
   filterList: string[];
   filterAttrsMap: Record<string, PlainRecord>;
@@ -43,7 +43,7 @@ export const neutralImageAttributes = (): ImageAttributes => ({
   currentUrl: '',
 });
 
-/** "imageData" computes the pixels anew, "filter" sets the shaders. */
+/** "imageData" recomputes the pixels, "filter" sets the shaders. */
 export type ProcessType = 'imageData' | 'filter';
 
 const isNumber = (value: unknown) => typeof value === 'number' && Number.isFinite(value);
@@ -66,7 +66,7 @@ const IS_VALID: { [Name in Exclude<keyof ImageAttributes, 'filterAttrsMap'>]: (v
     currentUrl: isText,
   };
 
-/** What a record may set of each effect. */
+/** The settings that a record may have for each effect. */
 const EFFECT_FIELDS: Record<string, readonly string[]> = {
   halftone: ['radius', 'angle'],
   emboss: ['strength'],
@@ -74,7 +74,7 @@ const EFFECT_FIELDS: Record<string, readonly string[]> = {
   sketch: ['strength'],
 };
 
-/** What of the record is usable and new. */
+/** The attributes of the record that are valid and differ from the current ones. */
 export function pickValidChangedProcessAttrs(
   record: PlainRecord,
   current: ImageAttributes,
@@ -112,7 +112,7 @@ function changedEffectFields(
 
 const processOf = (effect: string): ProcessType => (effect === 'dot' ? 'filter' : 'imageData');
 
-/** What has to run after the changes. */
+/** What has to be updated after the changes. */
 export function resolveUpdateProcessTypes(
   { filterList, filterAttrsMap, currentUrl: _url, ...adjustments }: Partial<ImageAttributes>,
   current: ImageAttributes,
@@ -126,11 +126,11 @@ export function resolveUpdateProcessTypes(
   return types;
 }
 
-/** The gamma of a strength from 1 to 100, and back. */
+/** Converts a strength from 1 to 100 to a gamma, and back. */
 const gammaOfStrength = (strength: number) => 0.1 + (2.9 * (strength - 1)) / 99;
 export const strengthOfGamma = (gamma: number) => Math.round(((gamma - 0.1) / 2.9) * 99 + 1);
 
-/** What to do with the picture's own pixels; neutral values ask for nothing. */
+/** The operations on the picture's pixels. Neutral values need none. */
 export function imageOperations(attributes: ImageAttributes, target: EngravingTarget = {}): ImageOperation[] {
   const { autoStrength, isGray, grayValue, colorInverted, sharpness, filterList, filterAttrsMap } =
     attributes;

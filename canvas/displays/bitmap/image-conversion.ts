@@ -14,8 +14,8 @@ export function imageSize(image: Picture): Size {
 }
 
 /**
- * Paints a picture so large, in the context's units. Where it gets much smaller, a browser that looks at only some of its
- * pixels has it halved first, as often as needed: thin lines would break into dots.
+ * Paints a picture in the given size, in the context's units. Some browsers use only some of the pixels when they scale a
+ * picture down, and thin lines would break into dots. There the picture is halved first, as often as needed.
  */
 export function drawWhole(context: CanvasRenderingContext2D, image: Picture, { width, height }: Size): void {
   const { a, b, c, d } = context.getTransform();
@@ -28,9 +28,9 @@ export function drawWhole(context: CanvasRenderingContext2D, image: Picture, { w
       height: halve(size.height, height * Math.hypot(c, d)),
     };
     if (half.width === size.width && half.height === size.height) break;
-    // Of a photo that is far too large for the device, even the half may be.
+    // If a photo is far too large for the device, half of it may be, too.
     if (picture === image && (mixesAllPixels() || canvasFit(half) < 1)) break;
-    // In plain quality: a better one sharpens, and thin lines would get darker each time.
+    // In default quality: a higher one sharpens, and thin lines would get darker each time.
     const { canvas, context: halver } = createCanvas(half);
     halver.drawImage(picture, 0, 0, half.width, half.height);
     assertTakesPixels(canvas);
@@ -42,7 +42,7 @@ export function drawWhole(context: CanvasRenderingContext2D, image: Picture, { w
   if (picture !== image) releaseCanvas(picture as HTMLCanvasElement);
 }
 
-/** The picture in a canvas of its own or of another size. */
+/** The picture on a new canvas, perhaps in another size. */
 export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanvasElement {
   const { canvas, context } = createCanvas(size);
   if (size.width < imageSize(image).width) drawWhole(context, image, size);
@@ -81,15 +81,18 @@ export function imageToDataURL(
 
 const fileType = (format = '') => (/jpe?g$/i.test(format) ? 'image/jpeg' : 'image/png');
 
-/** Smaller pictures are read and written sooner than they are sent to another thread. */
+/** Up to this many pixels, a picture is read and written faster on the page than on another thread. */
 const FEW_PIXELS = 1_000_000;
 
 export const isPhoto = ({ width, height }: Size): boolean => width * height > FEW_PIXELS;
 
-/** Whether another thread may read and write it. Safari needs more memory there: an iPhone might end the page. */
+/**
+ * Whether another thread may read and write the picture. There Safari needs more memory for huge pictures, and an iPhone
+ * might close the page.
+ */
 export const belongsAside = (size: Size): boolean => isPhoto(size) && (!isHuge(size) || mixesAllPixels());
 
-/** As a file or a data URL, in the best quality. Nothing where the page has to write it. */
+/** Writes the picture on another thread, in the best quality. Undefined if the page has to do it. */
 async function writeLarge<As extends 'file' | 'address'>(
   image: HTMLCanvasElement | HTMLImageElement,
   as: As,
@@ -109,7 +112,7 @@ async function writeLarge<As extends 'file' | 'address'>(
 const writeOnPage = (canvas: HTMLCanvasElement, type: string, quality = 1): Promise<Blob | null> =>
   new Promise((resolve) => canvas.toBlob(resolve, type, quality));
 
-/** Beside the page if possible: a photo takes seconds. Fails for a canvas that is too large for the device. */
+/** Writes on another thread if possible, as a photo takes seconds. Fails if the canvas is too large for the device. */
 export async function writePicture(
   canvas: HTMLCanvasElement,
   { type = 'image/png', quality = 1 } = {},
@@ -120,7 +123,7 @@ export async function writePicture(
   return picture;
 }
 
-/** The same as a data URL; nothing for a canvas that is too large for the device. */
+/** The picture as a data URL. Undefined if the canvas is too large for the device. */
 export async function writeDataURL(
   image: HTMLCanvasElement | HTMLImageElement,
   { format }: { format?: string } = {},
@@ -139,12 +142,12 @@ export async function writeDataURL(
   });
 }
 
-/** A canvas that is too large for the device writes only this. */
+/** What `toDataURL` returns if the canvas is too large for the device. */
 const NOTHING = 'data:,';
 
 /**
- * The picture and its data URL, both smaller where the device has no canvas of its size: phones show photos that they can't
- * write, and a saved design would lack them.
+ * The picture and its data URL. Phones show photos that are too large to be written, and a saved design would lack them. So
+ * both are made smaller until the device can write them.
  */
 export function toStoredPicture(
   source: HTMLCanvasElement | HTMLImageElement,
@@ -164,7 +167,7 @@ export const imageDataToDataURL = (image: PixelImage): string => imageToDataURL(
 
 export const isImageDataURL = (text: string): boolean => /^data:(img|image)\//.test(text.trim());
 
-/** The picture itself, or a smaller one where it is larger than the device can show. */
+/** The picture itself, or a smaller copy if it is larger than the device can show. */
 export function limitImageSize<P extends Picture>(image: P): P | HTMLCanvasElement {
   const size = imageSize(image);
   return fitsMaxImageSize(size) ? image : imageToCanvas(image, limitedSize(size));

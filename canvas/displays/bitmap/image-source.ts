@@ -4,7 +4,7 @@ import { releaseCanvas } from './plain-canvas';
 
 type Paint = () => HTMLCanvasElement;
 
-/** One picture in whatever form there is; it is painted and becomes text only when that is asked for. */
+/** A picture in any form. It is painted and encoded only when needed. */
 export class ImageSource {
   constructor(readonly data: string | PixelImage | HTMLCanvasElement | HTMLImageElement | Paint) {}
 
@@ -12,7 +12,7 @@ export class ImageSource {
     if (typeof this.data === 'string') return this.data;
     const source = this.toImageSource();
     const { base64 } = toStoredPicture(source);
-    // Painted for this alone.
+    // This canvas was painted only for the text.
     if (typeof this.data === 'function' && source instanceof HTMLCanvasElement) releaseCanvas(source);
     return base64;
   }

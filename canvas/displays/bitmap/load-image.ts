@@ -12,26 +12,26 @@ const whenLoaded = (image: HTMLImageElement) =>
   });
 
 async function whenRead(image: HTMLImageElement): Promise<void> {
-  // Chromium has no answer from `decode` in a page that was opened in the background, but paints all that has loaded.
-  // WebKit, which doesn't mix all pixels, may not.
+  // In a page that was opened in the background, `decode` never resolves in Chromium, but a loaded picture can be painted.
+  // In WebKit, which doesn't mix all pixels, that may fail.
   if (document.hidden && mixesAllPixels()) {
     await whenLoaded(image);
     return;
   }
   await image.decode();
-  // Of a file that is cut off, WebKit would paint nothing, and says so when it is asked again.
+  // If the file is cut off, WebKit would paint nothing. Only the second `decode` reports it.
   await image.decode();
 }
 
-/** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
+/** The readable part of a damaged file, as a whole picture. Fails if the file is no picture. */
 async function loadDamaged(address: string): Promise<HTMLImageElement> {
-  // An address of its own: under the old one the browser keeps the picture as unreadable.
+  // Needs a new address, as the browser remembers the old one as unreadable.
   const copy = URL.createObjectURL(await (await fetch(address)).blob());
   try {
     const image = new Image();
     image.src = copy;
     await whenLoaded(image);
-    // Painted at once: a second time there may be nothing of it.
+    // Painted at once, as the browser may show nothing the second time.
     const painted = imageToCanvas(image);
     assertShowsSomething(painted);
     const written = await writeDataURL(painted);
@@ -48,7 +48,7 @@ async function loadDamaged(address: string): Promise<HTMLImageElement> {
 
 async function openImage(address: string): Promise<HTMLImageElement> {
   const image = new Image();
-  // Pixels of other origins can only be read when their server allows it.
+  // The pixels of a picture from another server can only be read if that server allows it.
   image.crossOrigin = 'anonymous';
   image.src = address;
   try {
@@ -59,12 +59,12 @@ async function openImage(address: string): Promise<HTMLImageElement> {
   }
 }
 
-/** Fails for what is no picture. */
+/** Fails if the file is no picture. */
 export async function loadImageFile(file: Blob): Promise<HTMLImageElement> {
   const address = URL.createObjectURL(file);
   try {
     const image = await openImage(address);
-    // What is left of a damaged one is another picture.
+    // If the file was damaged, the image shows only its readable part, which is another file.
     if (image.src === address) keepFile(image, file);
     return image;
   } finally {
@@ -72,20 +72,23 @@ export async function loadImageFile(file: Blob): Promise<HTMLImageElement> {
   }
 }
 
-/** Characters of a data URL. A photo has tens of millions, which the browser itself would read on the page for seconds. */
+/**
+ * Data URLs with more characters are read on another thread. A photo's has tens of millions, which would block the page for
+ * seconds.
+ */
 const MANY_CHARACTERS = 500_000;
 
-/** One after the other: each is copied on its way. */
+/** One at a time, as each address is copied on its way to the other thread. */
 const openings = new AsyncQueue();
 
-/** Fails for what is no picture. */
+/** Fails if the address leads to no picture. */
 export async function loadImage(address: string): Promise<HTMLImageElement> {
   const isLong = address.length > MANY_CHARACTERS && /^data:image\/[^,;]*;base64,/.test(address);
   const file = isLong ? await openings.pushAsync(() => openAside(address)) : undefined;
   return file ? loadImageFile(file).catch(() => openImage(address)) : openImage(address);
 }
 
-/** A picture by the address in its design. */
+/** Loads a picture from an address that a design contains. */
 export async function loadStoredImage(address: string): Promise<HTMLImageElement> {
   const file = await fetchOutside(address);
   return file ? loadImageFile(file) : loadImage(address);

@@ -1,28 +1,28 @@
 import type { Size } from '../../geometry/types';
 
-/** A file, or a data URL: of a photo, the page itself would read it for a tenth of a second. */
+/** A file or a data URL. A photo's data URL isn't converted here, as that would block the page for a tenth of a second. */
 export type PictureFile = Blob | string;
 
-/** Of so many pixels, each copy takes 64 MB. */
+/** Each copy of a picture with this many pixels takes 64 MB. */
 const MANY_PIXELS = 16_000_000;
 
 export const isHuge = ({ width, height }: Size): boolean => width * height > MANY_PIXELS;
 
-/** Those of pictures whose address is no longer known. */
+/** The files of pictures whose address has been released. */
 const files = new WeakMap<HTMLImageElement, Blob>();
 
 export const keepFile = (image: HTMLImageElement, file: Blob) => void files.set(image, file);
 
 export const isFileKept = (image: HTMLImageElement): boolean => files.has(image);
 
-/** Others can read it beside the page, where the picture itself can only be read on the page. */
+/** The picture's file, which other threads can read, unlike the picture itself. */
 export async function fileOf(image: HTMLImageElement): Promise<PictureFile> {
   const kept = files.get(image);
   if (kept) return kept;
   return image.src.startsWith('data:') ? image.src : (await fetch(image.src)).blob();
 }
 
-/** Of a photo's data URL, `fetch` would hold up the page for a second. */
+/** Decodes data URLs by hand, as `fetch` would block the page for a second with a photo's. */
 export async function openFile(file: PictureFile): Promise<Blob> {
   if (typeof file !== 'string') return file;
   const [head, type] = /^data:([^,;]*);base64,/.exec(file) ?? [];
@@ -34,7 +34,7 @@ export async function openFile(file: PictureFile): Promise<Blob> {
 }
 
 export async function readPicture(file: PictureFile, options?: ImageBitmapOptions): Promise<ImageBitmap> {
-  // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
+  // Set explicitly, as some browsers have another default and would leave a camera's photo lying on its side.
   return createImageBitmap(await openFile(file), { ...options, imageOrientation: 'from-image' });
 }
 

@@ -40,7 +40,7 @@ test('the graphics card has whole photos only while they show more than a small 
   };
   const small = 1024;
   expect(frame(0, 0.1)).toBe(small);
-  // Not while a finger zooms.
+  // Not while fingers zoom.
   expect([frame(0, 0.9), frame(0, 1)]).toEqual([small, small]);
   await expect.poll(() => frame(0, 1)).toBe(WIDTH);
   expect([frame(-WIDTH - 1, 1), frame(-WIDTH - 1, 1)]).toEqual([small, small]);

@@ -16,10 +16,15 @@ import { fitsMaxImageSize, limitedSize } from './texture-size';
 /** The longest side of the small copy. */
 const SMALL_SIDE = 1024;
 
-/** The longest side that the screen gets of a photo: to hand the card more would hold up the page for seconds. */
+/**
+ * The longest side of a photo's copy for the screen. Loading more into the graphics card would block the page for seconds.
+ */
 const SHARP_SIDE = 4096;
 
-/** What is painted is looked at closely: there the small copy has at least so many pixels for one. */
+/**
+ * Pictures that are painted off screen are looked at closely. There the small copy is used only if it has at least this many
+ * pixels for each painted one.
+ */
 const SPARE_PIXELS = 2;
 
 function createTexture(resource: Picture): Texture {
@@ -30,10 +35,10 @@ const isLarge = ({ width, height }: Size) => Math.max(width, height) > SMALL_SID
 
 const smallCopy = (picture: Picture) => imageToCanvas(picture, limitedSize(imageSize(picture), SMALL_SIDE));
 
-/** Each needs all pixels of its photo for a moment: of ten at a time, half a gigabyte. */
+/** One at a time: each copy needs all pixels of its photo for a moment, which would be half a gigabyte for ten photos. */
 const copies = new AsyncQueue();
 
-/** It keeps no canvas: phones allow all of them together only so much memory. */
+/** Makes a small copy on the page. Its canvas is released, as phones limit the memory of all canvases together. */
 async function copyInPage(image: HTMLImageElement): Promise<ImageBitmap> {
   const canvas = smallCopy(image);
   try {
@@ -44,31 +49,35 @@ async function copyInPage(image: HTMLImageElement): Promise<ImageBitmap> {
   }
 }
 
-/** Of an element the page itself would scale all pixels, of a file it doesn't. */
+/** Makes a copy from the picture's file. From an `img` element, the page itself would have to scale all pixels. */
 async function copyFile(image: HTMLImageElement, side: number): Promise<ImageBitmap> {
   const size = limitedSize(imageSize(image), side);
   const file = await fileOf(image);
   return copies.pushAsync(async () => (await copyAside(file, size)) ?? copyPicture(file, size));
 }
 
-/** The same, made beside the page: of a photo it takes a tenth of a second. Nothing where it isn't needed or can't be made. */
+/**
+ * A small copy, made on another thread if possible, as a photo takes a tenth of a second. Undefined if it isn't needed or
+ * can't be made.
+ */
 export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
   if (!isLarge(imageSize(image))) return undefined;
   try {
-    // Beside the page this browser would leave out pixels, which prints would lack, too. Later it would decode the photo anew.
+    // Some browsers leave out pixels when they scale on another thread, and prints would lack them, too. There the page
+    // makes the copy, and does so now, as the photo would have to be decoded again later.
     return await (mixesAllPixels() ? copyFile(image, SMALL_SIDE) : copyInPage(image));
   } catch {
     return undefined;
   }
 }
 
-/** What a display shows of an image, with a small copy where one is needed. */
+/** The image that a display shows, with a small copy if it is large. */
 export interface PreparedPicture {
   picture: Picture;
   small?: Picture;
 }
 
-/** As a file: a canvas would keep its memory. */
+/** Returns an image file, as a canvas would keep its memory. */
 async function shrink(image: HTMLImageElement, { width, height }: Size): Promise<HTMLImageElement> {
   const canvas = imageToCanvas(image, {
     width: Math.max(1, Math.floor(width)),
@@ -82,16 +91,16 @@ async function shrink(image: HTMLImageElement, { width, height }: Size): Promise
 
 export async function preparePicture(image: HTMLImageElement): Promise<PreparedPicture> {
   const small = await prepareSmallCopy(image);
-  // No more of it is kept anyway.
+  // Larger pictures are reduced to this size anyway.
   const { width, height } = limitedSize(imageSize(image));
   await tryAside({ width, height });
   const fit = canvasFit({ width, height });
   const shrunk = () => shrink(image, { width: fit * width, height: fit * height });
-  // Phones show photos that they can't paint: effects, eraser and jobs would be those of a blank one.
+  // Phones can show photos that are too large to be painted. Effects, the eraser and jobs would get a blank picture.
   if (fit < 1) return { picture: await shrunk(), small };
   if (!fitsMaxImageSize(imageSize(image)) || (small && (await isAnimated(image))))
     return { picture: await shrunk().catch(() => image), small };
-  // There is none of a file that is cut off.
+  // There is no small copy if the file is cut off.
   return { picture: small ? image : await paintIfCutOff(image), small };
 }
 
@@ -110,23 +119,24 @@ function release(copy?: Texture): void {
 }
 
 /**
- * What the graphics card has of a picture. A photo takes 64 MB there, and phones end a page with many of them: so it
- * gets a small copy, and a larger one only while that is in sight and shows more. What is painted gets the whole picture.
+ * The textures of a picture in the graphics card. A photo takes 64 MB there, and phones close a page with many of them. So
+ * the card gets a small copy, and a larger one only while the picture is in sight and needs it. What is painted off screen
+ * uses the whole picture.
  */
 export class PictureTexture {
   private picture?: Picture;
   private whole?: Texture;
   private small?: Texture;
-  /** For the screen, with as many pixels as the place there needs. */
+  /** A copy for the screen, with as many pixels as are needed there. */
   private sharp?: Texture;
-  /** Of the sharp copy that is there, or being made. */
+  /** The longest side of the sharp copy, which may still be in the making. */
   private wantedSide = 0;
   private hasCopies = false;
   private lastPlace?: Matrix;
 
   constructor(
     private readonly sprite: Sprite,
-    /** The sprite has more or fewer pixels now. */
+    /** Called when the sprite's texture has got more or fewer pixels. */
     private readonly onResize: () => void,
   ) {}
 
@@ -151,7 +161,7 @@ export class PictureTexture {
     release(sharp);
   }
 
-  /** Called at the beginning of every frame and of everything that is painted off the screen. */
+  /** Chooses the texture. Called at the beginning of every frame, and whenever something is painted off screen. */
   private fit(renderer: Renderer): void {
     const { sprite, whole, picture } = this;
     if (!whole || !picture) return;
@@ -172,7 +182,7 @@ export class PictureTexture {
       if (!isMoving) this.sharpen(picture as HTMLImageElement, side);
       if (sprite.texture === whole) this.use(this.sharp ?? this.small!);
     } else if (!isMoving) {
-      // Giving the card a photo takes a moment, which a finger would feel.
+      // Not during a drag, which would stutter while a photo is loaded into the card.
       this.use(whole);
     }
   }
@@ -186,20 +196,20 @@ export class PictureTexture {
     release(sharp);
   }
 
-  /** The page would read and send a whole photo for seconds: the copy is made beside it, and shown when it is there. */
+  /** Makes a sharper copy on another thread and shows it when it is ready. On the page, a whole photo would take seconds. */
   private sharpen(picture: HTMLImageElement, needed: number): void {
     const side = Math.min(SHARP_SIDE, SMALL_SIDE * 2 ** Math.ceil(Math.log2(needed / SMALL_SIDE)));
     if (side === this.wantedSide) return;
     this.wantedSide = side;
     const show = (copy: ImageBitmap) => {
-      // Another picture or place has come, or it has gone.
+      // The picture was replaced or destroyed meanwhile, or needs another size.
       if (this.picture !== picture || this.wantedSide !== side) return copy.close();
       const old = this.sharp;
       this.sharp = createTexture(copy);
       this.use(this.sharp);
       release(old);
     };
-    // Without the memory for it, the coarser one stays.
+    // If the memory doesn't suffice, the coarser copy stays.
     copyFile(picture, side).then(show, () => {});
   }
 

@@ -10,7 +10,7 @@ const log = createTaggedLogger('[bitmap]');
 
 interface EffectsResult {
   image: PixelImage;
-  /** In place of the pixels, where one was asked for and could be written. */
+  /** The result as a file instead of pixels, if that was asked for and could be written. */
   file?: Blob;
   gamma?: number;
 }
@@ -20,22 +20,27 @@ let isRefused = typeof Worker === 'undefined';
 let lastId = 0;
 const waiting = new Map<number, (answer: ThreadAnswer | undefined) => void>();
 
-/** Milliseconds, several times what a slow phone needs for a photo. */
+/** In milliseconds; several times as long as a slow phone needs for a photo. */
 const LONGEST_SILENCE = 180_000;
 let stopLimit = () => {};
 
-/** Browsers that end a thread for want of memory don't tell its page. */
+/**
+ * A browser that ends a thread for lack of memory doesn't tell the page. So a thread that is silent for too long is given
+ * up.
+ */
 function limitSilence(): void {
   stopLimit();
   if (waiting.size > 0) stopLimit = startLimit(LONGEST_SILENCE, () => endThread('It has no answer'));
 }
 
 interface EffectsOptions extends Pick<EffectsJob, 'asFile'> {
-  /** Where the same pixels are: of a photo, the page would read them for a second. */
+  /** The file with the same pixels. The thread reads it itself, as reading a photo would block the page for a second. */
   stored?: StoredPicture;
 }
 
-/** Computes beside the page, or on its thread where a browser refuses another one. The pixels it reads are changed. */
+/**
+ * Runs effects on another thread, or on the page if the browser refuses one. Changes the pixels that `readImage` returns.
+ */
 export async function runEffectsAside(
   readImage: () => PixelImage,
   operations: readonly ImageOperation[],
@@ -53,7 +58,10 @@ export async function runEffectsAside(
 const askWithPixels = (image: PixelImage, job: Omit<EffectsJob, 'image'>) =>
   ask({ ...job, image }, [image.data.buffer as ArrayBuffer]);
 
-/** In the best quality: of a photo it takes the page seconds. Nothing where it can't be done beside the page. */
+/**
+ * Writes a picture in the best quality, which would block the page for seconds with a photo. Undefined if the thread can't
+ * do it.
+ */
 export async function writeAside<As extends 'file' | 'address'>(
   picture: ImageBitmap | StoredPicture,
   type: string,
@@ -63,20 +71,20 @@ export async function writeAside<As extends 'file' | 'address'>(
   return (await ask({ picture, type, asAddress: as === 'address' }, transfer))?.[as];
 }
 
-/** Nothing where it can't be made beside the page. */
+/** A smaller copy of a picture. Undefined if the thread can't make it. */
 export const copyAside = async (file: PictureFile, copySize: Size): Promise<ImageBitmap | undefined> =>
   (await ask({ file, copySize }))?.copy;
 
-/** The file that a data URL holds; nothing where it can't be read beside the page. */
+/** The file in a data URL. Undefined if the thread can't read it. */
 export const openAside = async (address: string): Promise<Blob | undefined> => (await ask({ address }))?.file;
 
-/** Whether a canvas so large is there, as far as that can be found out beside the page. */
+/** Whether the device has a canvas of this size, as far as the thread can tell. */
 export async function isCanvasAside(triedSize: Size): Promise<boolean> {
   const answer = await ask({ triedSize });
   return !!answer && !answer.error;
 }
 
-/** The record of an `ImageData` would be copied on its way. */
+/** A plain object, as the pixels of an `ImageData` would be copied on the way to the thread. */
 const plain = ({ data, width, height }: PixelImage): PixelImage => ({ data, width, height });
 
 async function ask(job: ThreadJob, transfer: Transferable[] = []): Promise<ThreadAnswer | undefined> {
@@ -111,7 +119,7 @@ function giveUp(error: unknown): void {
   endThread(error);
 }
 
-/** The page itself does what waits. */
+/** Gives up the thread. The page itself does the waiting jobs. */
 function endThread(error: unknown): void {
   log.warn('Pictures are read and written on the page itself:', error);
   thread?.terminate();

@@ -3,17 +3,17 @@ import { type ImageOperation, runImageOperations } from './effects/image-effects
 import type { PixelImage } from './effects/pixel-image';
 import { copyPicture, isHuge, openFile, type PictureFile, readPicture } from './picture-file';
 
-/** What the page would otherwise have to read itself. */
+/** A picture that the thread reads itself, so that the page need not. */
 export interface StoredPicture {
   file: PictureFile;
-  /** As the page shows it. */
+  /** The size at which the page shows the picture. */
   size: Size;
 }
 
 export interface EffectsJob {
   image: PixelImage | StoredPicture;
   operations: readonly ImageOperation[];
-  /** The answer comes as a file, which takes a fraction of the memory; as pixels where the browser can't write one here. */
+  /** Asks for a file, which takes a fraction of the memory. If the browser can't write one here, the answer has pixels. */
   asFile?: boolean;
 }
 
@@ -28,12 +28,12 @@ interface CopyingJob {
   copySize: Size;
 }
 
-/** Answers the file that a data URL holds. */
+/** Asks for the file in a data URL. */
 interface OpeningJob {
   address: string;
 }
 
-/** Whether there is a canvas of this size. */
+/** Asks whether there is a canvas of this size. */
 interface SizeJob {
   triedSize: Size;
 }
@@ -42,7 +42,7 @@ export type ThreadJob = EffectsJob | WritingJob | CopyingJob | OpeningJob | Size
 
 export interface ThreadAnswer {
   image?: PixelImage;
-  /** The picture as it was written. */
+  /** The picture as a file, if that was asked for. */
   file?: Blob;
   address?: string;
   copy?: ImageBitmap;
@@ -50,7 +50,7 @@ export interface ThreadAnswer {
   error?: string;
 }
 
-/** An answer has the number of its job. */
+/** Jobs and answers are matched by their number. */
 export type Numbered<T> = T & { id: number };
 
 const thread = globalThis as unknown as {
@@ -59,14 +59,14 @@ const thread = globalThis as unknown as {
   FileReaderSync: new () => { readAsDataURL(file: Blob): string };
 };
 
-/** Its memory is given back at once, and not when the browser looks for garbage. */
+/** Frees the canvas's memory at once instead of waiting for the garbage collector. */
 async function onCanvas<T>(
   { width, height }: Size,
   work: (canvas: OffscreenCanvas, context: OffscreenCanvasRenderingContext2D) => T | Promise<T>,
 ): Promise<T> {
   const canvas = new OffscreenCanvas(width, height);
   try {
-    // As the page paints it: a graphics card may round otherwise.
+    // Painted without the graphics card, as on the page: the card may round differently.
     const context = canvas.getContext('2d', { willReadFrequently: true })!;
     context.fillRect(0, 0, 1, 1);
     if (context.getImageData(0, 0, 1, 1).data[3] !== 255) throw new Error('It is too large');
@@ -117,7 +117,7 @@ async function applyEffects({ image: given, operations, asFile }: EffectsJob): P
   return file ? { image: { ...image, data: new Uint8ClampedArray() }, file, gamma } : { image, gamma };
 }
 
-/** In a canvas that takes the pixels over. Safari writes none of those. */
+/** Writes the picture from a canvas that takes over its pixels without copying them. Safari can't write such a canvas. */
 async function writeUncopied(bitmap: ImageBitmap, options: ImageEncodeOptions): Promise<Blob> {
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
   canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(bitmap);

@@ -1,18 +1,18 @@
 import { clampSizeToLimits } from '../../geometry/sizes';
 import type { Size } from '../../geometry/types';
 
-/** A host may ask for smaller pictures than the device could show. */
+/** A host may set a smaller limit than the device's. */
 export const BitmapSizeLimit: { maxSize?: number } = {};
 
 let textureSize: number | undefined;
 
-/** Asked once; nothing without WebGL. */
+/** The device's limit, asked for once. Undefined without WebGL. */
 export function getMaxTextureSize(): number | undefined {
   if (textureSize || typeof document === 'undefined') return textureSize;
   const canvas = document.createElement('canvas');
   const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl');
   textureSize = gl?.getParameter(gl.MAX_TEXTURE_SIZE);
-  // Browsers keep only a few contexts.
+  // Released at once, as browsers allow only a few contexts.
   gl?.getExtension('WEBGL_lose_context')?.loseContext();
   return textureSize;
 }
@@ -27,7 +27,7 @@ export function fitsMaxImageSize({ width, height }: Size): boolean {
   return Math.max(width, height) <= getMaxImageSize();
 }
 
-/** The size in whole pixels that the picture may have. */
+/** The picture's size in whole pixels, reduced to the limit. */
 export function limitedSize(size: Size, maxSize = getMaxImageSize()): Size {
   if (Math.max(size.width, size.height) <= maxSize) return { width: size.width, height: size.height };
   const { width, height } = clampSizeToLimits(size, { maxWidth: maxSize, maxHeight: maxSize });

@@ -22,20 +22,20 @@ type Late = Display & Partial<Pick<TextDisplay, 'waitForFont'> & Pick<KComponent
 
 interface LoadedPicture {
   picture: Picture;
-  /** There may be fewer pixels than it has. */
+  /** The original's size. `picture` may have fewer pixels. */
   size: Size;
 }
 
 /** Makes the displays of a component from their records. */
 export class ComponentBuilder {
-  /** Kept from run to run: another one would have to be loaded anew. */
+  /** Reused in every run, as new ones would have to be loaded again. */
   private pictures: (BitmapDisplay & ComponentPart)[] = [];
-  /** What has been loaded, by its address. Components inside of this one share it: they are made anew, too. */
+  /** Loaded pictures by their address. Components inside of this one share them, as they are rebuilt in every run. */
   sources = new Map<string, LoadedPicture>();
   hasSteps = false;
-  /** Those that the present run has taken. */
+  /** The pictures that the present run uses. */
   private readonly used = new Set<Display>();
-  /** Displays that a font or a picture is missing for, and what to say of it. */
+  /** Displays that lack a font or a picture, each with a message about it. */
   private readonly waiting = new Map<Display, string>();
 
   constructor(
@@ -79,7 +79,7 @@ export class ComponentBuilder {
     return display;
   }
 
-  /** A record says where the display's origin lies in the component. */
+  /** `x` and `y` of a template's record are the place of the display's origin, not the corner of its box. */
   createDisplayFixPosition(item: TemplateItem, createNewID = false): ComponentPart | undefined {
     const { id, metaId: _meta, selectTempId: _name, ...own } = settleTypes({ ...item });
     const record: TemplateItem = { ...own, x: own.offsetX, y: own.offsetY };
@@ -115,15 +115,18 @@ export class ComponentBuilder {
   private usePicture(picture: BitmapDisplay, { scale, width, height }: BitmapPatch): Display {
     this.used.add(picture);
     const own = picture.getLocalBounds();
-    // One that is still to come does so itself.
+    // A picture that is still loading gets its scale later.
     if (!scale && width && height && own.width) picture.scale.set(width / own.width, height / own.height);
-    // Steps may ask for its outline.
+    // Steps may need the picture's outline.
     if (this.hasSteps && !picture.getTextureImageSource())
       this.waiting.set(picture, 'A picture is not there');
     return picture;
   }
 
-  /** Each run makes some pictures anew. If those had to load, their arrival would begin the next run, and so without end. */
+  /**
+   * Copies a loaded picture. Each run replaces some pictures, and if they had to load again, their arrival would start the
+   * next run, and so on without end.
+   */
   private copyPicture(record: BitmapPatch): BitmapDisplay | undefined {
     const { base64 = '' } = record;
     const loaded = this.sources.get(base64);
@@ -137,7 +140,7 @@ export class ComponentBuilder {
     const { text, fontData, style } = record as Partial<TextDisplay>;
     const own = { ...record };
     const signs = signsOf((style?.isUppercase ? text?.toUpperCase() : text) ?? '', fontData);
-    // The record's font data is that of another text.
+    // The font data of the record belongs to another text.
     if (fontData && ![...signs].every((sign) => fontData.glyphData?.[sign])) {
       delete own.fontData;
     }
@@ -150,17 +153,20 @@ export class ComponentBuilder {
     return display;
   }
 
-  /** What lacks its font now will have another size later on, and so will all that is computed from it. */
+  /**
+   * Waits for the fonts that displays lack. When a font arrives, the text's size changes, and with it all that was computed
+   * from it.
+   */
   watch(displays: readonly Display[]): void {
     for (const display of displays) {
       const part = display as unknown as Partial<TextDisplay & KComponent>;
       const { isFontMissing, style, text, missing = [] } = part;
-      // No font shows anything of an empty text.
+      // An empty text needs no font.
       const reason =
         isFontMissing && text?.trim() ? `The font ${style?.fontFamily} is not there` : missing[0];
       if (!reason || this.waiting.has(display)) continue;
       this.waiting.set(display, reason);
-      // Changes that come with a record are the component's own.
+      // Changes that come with a record were made by the component itself.
       display.on(DrawEvent.CONTENT_UPDATED, (record?: unknown) => {
         if (!record) this.onLate();
       });
@@ -177,7 +183,7 @@ export class ComponentBuilder {
     return Promise.all([...this.waiting.keys()].map(ask));
   }
 
-  /** Before the next run. What waits may lie in no container, so that nobody else would end it. */
+  /** Called before the next run. Displays that still wait may lie in no container, so nobody else would destroy them. */
   startRun(hasSteps = false): void {
     this.hasSteps = hasSteps;
     this.used.clear();
@@ -188,7 +194,7 @@ export class ComponentBuilder {
     this.waiting.clear();
   }
 
-  /** Destroys what the last run has made and the component doesn't show. */
+  /** Destroys displays that the last run has made, but that the component doesn't show. */
   dropUnused(made: Iterable<Display>, shown: ReadonlySet<Display>): void {
     for (const display of made) {
       if (shown.has(display) || this.used.has(display) || this.waiting.has(display)) continue;

@@ -4,9 +4,9 @@ import type { Display } from '../display';
 import { componentLog, trace } from './component-log';
 import { makeDisplay } from './frame';
 
-/** What keeps a component from being as it was meant. */
+/** Why a component doesn't look as it should. */
 export interface ComponentProblem {
-  /** The operation's place in the chain; none for the template. */
+  /** The operation's place in the chain. Undefined for problems of the template. */
   step?: number;
   key?: string;
   reason: string;
@@ -14,12 +14,15 @@ export interface ComponentProblem {
 
 export interface ChainResult {
   displays: Display[];
-  /** All that the steps have put out on the way. */
+  /** The results of all steps, including those that a later step has replaced. */
   made: Display[];
   problems: ComponentProblem[];
 }
 
-/** Runs the steps, each on what the one before has made. A step that fails hands on what it was given. */
+/**
+ * Runs the steps one after the other, each on the result of the one before. If a step fails, its input goes on to the next
+ * one.
+ */
 export function runChain(
   operations: readonly ComponentOperation[],
   built: Display[],
@@ -44,7 +47,7 @@ export function runChain(
   return result;
 }
 
-/** The displays that the first step names, or all. Path texts and records of paths count as displays. */
+/** The displays that the first step names, or all. Path texts and records of paths are turned into displays. */
 function firstInput(named: unknown, built: Display[], report: (reason: string) => void): Display[] {
   if (named === undefined) return built;
   return [named].flat().flatMap((item) => {

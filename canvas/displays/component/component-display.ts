@@ -31,7 +31,7 @@ import { isOperationKey, runOperation } from './operation-table';
 
 const CONTENT_KEYS = ['template', 'operations', 'propsFolders', 'meta', 'variable', 'effectData'] as const;
 
-/** Damaged records have null where something is missing. */
+/** Damaged records have null for missing fields. */
 const isGiven = (value: unknown) => value !== undefined && value !== null;
 
 const NO_SIZE: Size = { width: 0, height: 0 };
@@ -48,13 +48,13 @@ function displaysOf(input: Display[] | string): Display[] {
 }
 
 /**
- * One display whose content is computed: a template, filled in from named props, goes through a chain of operations. The
- * content is there once the component is on a canvas, and anew with every other prop.
+ * A display whose content is computed: the template is filled in from named props, then goes through a chain of operations.
+ * The content is built when the component enters a canvas, and again whenever a prop changes.
  */
 export class KComponent extends ComposedDisplay {
   override type: string = DisplayType.COMPONENT;
   override enableFill = globalManager.enableFill;
-  /** The record that the content is made of. */
+  /** The record from which the content is built. */
   readonly originData: ComponentContent = {
     props: {},
     template: [],
@@ -66,16 +66,16 @@ export class KComponent extends ComposedDisplay {
     childrenJSON: [],
   };
   state: 'pending' | 'done' = 'pending';
-  /** What keeps the component from being as it was meant; empty when it was loaded as it had been saved. */
+  /** Why the component doesn't look as it should. Empty if its content was loaded as it had been saved. */
   problems: ComponentProblem[] = [];
-  /** The next content gets new ids. */
+  /** Gives new ids to the parts when the content is next built. */
   updateChildrenID: boolean;
-  /** Of a copy: the process that its own one is a copy of. */
+  /** For a copy: the process id of the original, from which the parts take over their settings. */
   partsSourceId?: string;
   getDisplayRenderData?: unknown;
   readonly _triggetRefresh: readonly string[] = ['template', 'props', 'operations'];
 
-  /** Without its scale. */
+  /** The component's size without its scale. */
   private size?: Size;
   private areChildrenNew = false;
   private isLate = false;
@@ -137,7 +137,7 @@ export class KComponent extends ComposedDisplay {
     this.updateChildrenID = false;
   }
 
-  /** A whole record stands for itself, a patch of the props is merged into those that there are. */
+  /** The props of a whole record replace the present ones, those of a patch are merged into them. */
   private takeContent(record: ComponentPatch, isForced: boolean): void {
     const content = this.originData as unknown as Record<string, unknown>;
     const { props, childrenJSON } = record;
@@ -158,7 +158,7 @@ export class KComponent extends ComposedDisplay {
     };
   }
 
-  /** For saving: the leaves follow from the rest. */
+  /** For saving. The leaves are left out, as they can be computed from the rest. */
   toPersistentJSON(relativeContainer: Container): ComponentRecord {
     return this.ownRecord(relativeContainer);
   }
@@ -176,7 +176,7 @@ export class KComponent extends ComposedDisplay {
       height: settled(record.scale.y * height),
       isFill: this.isFill,
       enableFill: this.enableFill,
-      // What is not complete yet has to be computed anew where it is loaded.
+      // If a font or a picture is still missing, the content isn't saved, so that it is computed again after loading.
       childrenJSON: isBuilt ? (this.missing.length > 0 ? [] : this.getChildrenJSON()) : childrenJSON,
     };
   }
@@ -209,13 +209,13 @@ export class KComponent extends ComposedDisplay {
 
   private readonly noteChange = (): void => {
     this.areChildrenNew = true;
-    // The component around this one keeps its record, too.
+    // The component around this one has to renew its record, too.
     if (!this.rootNode) this.emit(DisplayEvent.ATTRS_CHANGED, 'children');
   };
 
   // The content.
 
-  /** Builds the content from the template, or from what the last run has left. */
+  /** Builds the content from the template, or from the saved result of the last run. */
   parseChildren({ forceUpdateChildren = true, updateChildrenID = false } = {}): void {
     const { childrenJSON } = this.originData;
     const hasSteps = forceUpdateChildren && this.operations.length > 0;
@@ -229,26 +229,27 @@ export class KComponent extends ComposedDisplay {
     this.addHitArea();
   }
 
-  /** What the component waits for, and will be complete with. */
+  /** What the component still waits for. It is rebuilt when that arrives. */
   get missing(): string[] {
     return [...this.builder.missing, ...(this.stopWaiting ? ['The path kit is not there'] : [])];
   }
 
   /**
-   * A text that waits for its font may be missing from what the steps have made, and nobody would find it there. Without
-   * steps each part tells for itself, and only those that show count.
+   * Whether a font or picture is missing that the steps need. A text that waits for its font may be missing from their
+   * result, so looking at the result wouldn't reveal it. Without steps each part tells this itself, and only visible parts
+   * count.
    */
   get isIncomplete(): boolean {
     const isInside = this.resultDisplay.some((part) => part instanceof KComponent && part.isIncomplete);
     return isInside || (this.builder.hasSteps && this.missing.length > 0);
   }
 
-  /** For one inside of another component: what that has loaded already. */
+  /** For a component inside of another one: uses the pictures that the outer one has loaded. */
   sharePictures(sources: ComponentBuilder['sources']): void {
     this.builder.sources = sources;
   }
 
-  /** Done when it is complete, or can't be now. */
+  /** Resolves when the component is complete, or can't be completed now. */
   async complete(): Promise<void> {
     await Promise.all([loadPathGeometryKit(), this.builder.askForMissing()]);
   }
@@ -281,7 +282,7 @@ export class KComponent extends ComposedDisplay {
     if (!isPathKitReady()) this.stopWaiting ??= whenPathKitStarts(() => this.completeLater());
   }
 
-  /** One operation of the table, on displays or a path text; a key that isn't there makes nothing. */
+  /** Runs one operation of the table on displays or a path text. An unknown key returns nothing. */
   opera({ key, params = {}, input }: OperationCall): Display[] {
     trace('[kComponentOpera]', key, params, input);
     if (isOperationKey(key)) return runOperation(key, displaysOf(input), params, this.operationContext);
@@ -322,13 +323,13 @@ export class KComponent extends ComposedDisplay {
     return this.resultDisplay.length > 0 && this.resultDisplay.every(({ isClosePath }) => isClosePath);
   }
 
-  /** The whole component lies on one layer. */
+  /** Puts the whole component on one layer. */
   private shareLook(): void {
     const { layerTag, layerColor, enableFill } = this;
     for (const child of this.resultDisplay) applyChanges(child, { layerTag, layerColor, enableFill });
   }
 
-  /** A font, a picture or the path kit has arrived: all that waits for it is done in one go. */
+  /** Called when a font, a picture or the path kit has arrived. Arrivals at the same time cause only one run. */
   private completeLater(): void {
     if (this.isLate) return;
     this.isLate = true;
@@ -337,7 +338,7 @@ export class KComponent extends ComposedDisplay {
       if (this.destroyed || !this.getRelativeContainer) return;
       this.stopWaiting?.();
       this.stopWaiting = undefined;
-      // The component around this one makes another one.
+      // A component inside of another one is replaced by the outer one instead.
       if (this.rootNode) this.parseChildren();
       this.shareLook();
       this.emit(DrawEvent.CONTENT_UPDATED);
@@ -350,7 +351,7 @@ export class KComponent extends ComposedDisplay {
     this.getDisplayRenderData = getDisplayRenderData;
   }
 
-  /** The component has entered a canvas, and builds its content. */
+  /** Called when the component has entered a canvas. Builds its content. */
   updateRelativeEleTransform(getContainer: () => Container): void {
     this.getRelativeContainer = getContainer;
     if (this.resultDisplay.length > 0) return;
@@ -358,7 +359,7 @@ export class KComponent extends ComposedDisplay {
     this.parseJSON({ template, operations, childrenJSON });
   }
 
-  /** Gives every leaf what it needs on the canvas, and the settings that were made for it. */
+  /** Gives every leaf what it needs on the canvas, and the settings of its process. */
   updateFlattenDisplay(reason: unknown = 'all'): void {
     trace('组件添加到画布');
     const { effectData } = this.originData;
@@ -382,7 +383,7 @@ export class KComponent extends ComposedDisplay {
     if (processId) this.configure(new Set([processId]), config);
   }
 
-  /** For all parts but those of a process that has made an odd one. */
+  /** Sets the config of all parts, except those whose process has a part for which `isOdd` is true. */
   setPartsConfig(config: DisplayPatch, isOdd = (_part: Display) => false): void {
     const parts = this.getFlattenDisplay();
     const processIds = new Set(parts.flatMap(({ processId }) => processId || []));
@@ -395,14 +396,14 @@ export class KComponent extends ComposedDisplay {
     const settings = { ...effectData.displayProcessConfigMap };
     for (const processId of processIds) settings[processId] = { ...settings[processId], ...config };
     effectData.displayProcessConfigMap = settings;
-    // At once, or the next content would show what nobody has changed then.
+    // Applied at once. Otherwise the change would show up only when the content is next rebuilt.
     for (const leaf of this.getFlattenDisplay()) {
       if (processIds.has(leaf.processId!)) applyChanges(leaf, config);
     }
     this.areChildrenNew = true;
   }
 
-  /** All parts lie on the component's layer again. */
+  /** Puts all parts back on the component's layer. */
   gatherParts(): void {
     const { effectData } = this.originData;
     const settings = Object.entries(effectData.displayProcessConfigMap ?? {}).map(

@@ -10,16 +10,16 @@ import { matrixIn } from '../transforms';
 import type { KComponent } from './component-display';
 import type { ComposedDisplay } from './composed-display';
 
-/** What the parts of a component know of where they come from. */
+/** What a part of a component knows about its origin. */
 export type ComponentPart = Display & {
-  /** The template's item that the display was built from. */
+  /** The template's item from which the display was built. */
   tempId?: string;
   selectTempId?: string;
   getRoot?(): ComposedDisplay;
   relativeParentTransform?(): Container | undefined;
 };
 
-/** Runs at every step of a slider, on every part: what is as it should be isn't drawn again. */
+/** Sets only what differs, as this runs for every part at every step of a slider, and drawing takes long. */
 export function applyChanges(display: Display, patch: DisplayPatch): void {
   const fields = display as unknown as Record<string, unknown>;
   const changes = Object.entries(patch).filter(
@@ -28,7 +28,7 @@ export function applyChanges(display: Display, patch: DisplayPatch): void {
   if (changes.length > 0) display.parseJSON(Object.fromEntries(changes));
 }
 
-/** Strokes keep their width, however the component is scaled. */
+/** Keeps the width of a leaf's stroke when the component is scaled. */
 export function keepStrokes(leaf: ComponentPart, container: () => Container | undefined): void {
   leaf.relativeParentTransform = container;
   if (!(leaf instanceof KGraphic)) return;
@@ -40,8 +40,8 @@ export function keepStrokes(leaf: ComponentPart, container: () => Container | un
 }
 
 /**
- * All that one item of the template has become shares its process, and with it its settings. What operations have made
- * belongs to the component around it.
+ * Gives everything that was made from one item of the template the same process id, and with it the same settings. What
+ * operations have made gets the id of the component around it.
  */
 export function inheritProcessIds(
   leaf: ComponentPart,
@@ -49,14 +49,14 @@ export function inheritProcessIds(
 ): void {
   const root = leaf.getRoot?.() as KComponent | undefined;
   const item = root?.findTemplateItemById(leaf.tempId);
-  // What an array has copied is no item, but still names the process of its original.
+  // Copies made by an array are no items of the template, but have the process id of their original.
   const itemOf = (part: ComponentPart | null) =>
     part &&
     (root?.findTemplateItemById(part.tempId) ??
       (root?.getComponentProcessConfig(part.processId ?? '') ? part : undefined));
   let parent = leaf.parent as ComponentPart | null;
   const made = [leaf];
-  // Operations may have made whole components, which are no items either.
+  // Operations may also have made whole components, which are no items of the template either.
   while (parent && parent !== root && !itemOf(parent)) {
     made.push(parent);
     parent = parent.parent as ComponentPart | null;
@@ -80,11 +80,11 @@ interface Recordable {
   toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON;
 }
 
-/** Whether a leaf of the component shows while that one does. */
+/** Whether a leaf is visible whenever the component is. */
 export const isShownIn = (leaf: Container, component: Container): boolean =>
   leaf === component || (leaf.visible && (!leaf.parent || isShownIn(leaf.parent, component)));
 
-/** A leaf as a display of its own, which lies in the container as it shows now. */
+/** The record of a leaf as a display of its own, which looks the same in the container. */
 export function leafRecord(
   leaf: Display,
   component: Display,
@@ -103,7 +103,7 @@ export function leafRecord(
     Object.assign(record, { rootComponentId: '', processId: '', visibleState });
   }
   if (leaf.type === DisplayType.RECT && record.scale) {
-    // Its width and height are those that one sees.
+    // The record's width and height already include the scale, but the radius doesn't.
     record.radius = Number(record.radius) * record.scale.x;
     record.scale = { x: 1, y: 1 };
   }

@@ -2,10 +2,10 @@ import { createTaggedLogger } from '@/common/log';
 
 export const componentLog = createTaggedLogger('[component]');
 
-/** Developers set it on the global object. */
+/** Developers set `debugComponent` on the global object. */
 const switches = globalThis as { debugComponent?: boolean };
 
-/** Whole designs at every move of a slider: only for those who look for a fault. */
+/** Only logs when that is set, as whole designs would be logged at every step of a slider. */
 export function trace(...args: unknown[]): void {
   if (switches.debugComponent === true) componentLog.log(...args);
 }

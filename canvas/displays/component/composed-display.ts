@@ -21,12 +21,15 @@ type Leaf = ComponentPart & {
   getRealPoints?(container?: Container): Point[][];
 };
 
-/** Displays that act as one. What machines and files get are its leaves: those of composed ones inside count as its own. */
+/**
+ * Several displays that act as one. Machines and files get its leaves, including the leaves of composed displays inside of
+ * it.
+ */
 export class ComposedDisplay extends ContainerDisplay {
   resultDisplay: Display[] = [];
-  /** False for one inside of another one. */
+  /** False for a composed display inside of another one. */
   rootNode = true;
-  /** The template's item that the display was built from. */
+  /** The template's item from which the display was built. */
   tempId?: string;
   getRelativeContainer?: () => Container;
 
@@ -45,7 +48,7 @@ export class ComposedDisplay extends ContainerDisplay {
     });
   }
 
-  /** Without those that don't show, alone or with what they lie in. */
+  /** The leaves that are visible, together with all containers around them. */
   getOutputElements(): Leaf[] {
     return this.getFlattenDisplay().filter((leaf) => isShownIn(leaf, this));
   }
@@ -61,7 +64,7 @@ export class ComposedDisplay extends ContainerDisplay {
     return this.getFlattenDisplay().map((leaf) => leafRecord(leaf, this, container, options));
   }
 
-  /** In the container around the component, or in its own coordinates. */
+  /** The paths in the container around the component, or in its own coordinates. */
   componentToPaths(relative = true): { path: string; fillRule?: FillRule }[] {
     return this.leafPaths(relative).map(({ path, fillRule }) => ({ path: path.toString(), fillRule }));
   }
@@ -92,7 +95,7 @@ export class ComposedDisplay extends ContainerDisplay {
     return bounds;
   }
 
-  // As one display.
+  // Handling as a single display.
 
   addHitArea(area?: Container['hitArea'], minSize = 1): void {
     const { x, y, width, height } = this.getLocalBounds();
@@ -126,7 +129,7 @@ export class ComposedDisplay extends ContainerDisplay {
   }
 }
 
-/** It has no outline but its frame. */
+/** Whether the display is or contains a picture, which has no outline but its frame. */
 export function hasPicture(display: Display): boolean {
   const leaves: readonly Display[] =
     display instanceof ComposedDisplay ? display.getFlattenDisplay() : [display];

@@ -7,10 +7,10 @@ import type { Display } from '../display';
 import { createDisplayFn } from '../factory';
 import { setTransformFromMatrix } from '../transforms';
 
-/** The component's frame, for displays that lie in no container yet. */
+/** The coordinates of the component, for displays that lie in no container yet. */
 export const FRAME = new Container();
 
-/** Frames and marks that operations add. */
+/** The colour of frames and marks that operations add. */
 const MARK_COLOR = '#fe0002';
 export const MARK_LOOK = { layerColor: MARK_COLOR, layerTag: MARK_COLOR };
 
@@ -33,7 +33,7 @@ export function displaysToRecords(displays: readonly Display[]): DisplayJSON[] {
   );
 }
 
-/** A list with the display, or an empty one when it can't be made. */
+/** A list with the new display, or an empty one if it can't be made. */
 export function makeDisplay(type: string, record: DisplayPatch): Display[] {
   const display = createDisplayFn(type, record);
   return display ? [display] : [];

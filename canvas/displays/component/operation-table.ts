@@ -16,7 +16,7 @@ import { SHAPES } from './operations/shapes';
 import { createMultilineText, puzzle } from './operations/texts';
 import { textWeld, textWeldToText } from './operations/weld';
 
-/** What a step of a component can do, by the key that its record names. */
+/** The operations of components, by the key that records use. */
 const componentOperations = {
   oneDimensionalCode,
   QRCode,

@@ -2,33 +2,33 @@ import type { Size } from '../../geometry/types';
 import type { DisplayPatch } from '../../vocab/display-json';
 import type { Display } from '../display';
 
-/** What an operation may ask of its component. All displays lie in the component's frame. */
+/** What an operation may use of its component. All displays are in the component's coordinates. */
 export interface OperationContext {
-  /** The component without its scale, when its record says so. */
+  /** The component's size without its scale, if its record has one. */
   readonly size?: Size;
-  /** New displays, with ids of their own. */
+  /** Makes displays with new ids. */
   build(records: DisplayPatch[]): Display[];
-  /** Another operation of the table. */
+  /** Runs another operation of the table. */
   run(key: string, input: Display[], params: Record<string, unknown>): Display[];
 }
 
 type Given = Record<string, unknown>;
 
 export interface Operation<P extends object> {
-  /** The parameters, and what they are when a step leaves them out. */
+  /** The default values of the parameters. */
   defaults: P;
   run(input: Display[], params: P & Given, context: OperationContext): Display[];
 }
 
-/** A number that a step can't do without. */
+/** The default of a number that must be given. */
 export const REQUIRED: number = Number.NaN;
 
-/** A row of the table; its parameters have the types of their defaults. */
+/** Defines an operation. Its parameters have the types of their defaults. */
 export function operation<P extends object>(defaults: P, run: Operation<P>['run']): Operation<P> {
   return { defaults, run };
 }
 
-/** Placeholders leave texts, where numbers and switches are meant. Says which parameter is missing. */
+/** Converts the texts that placeholders have left to numbers and switches. Fails with the name of a missing parameter. */
 export function readParams<P extends object>(given: Given, defaults: P): P & Given {
   const read = Object.entries(defaults).map(([name, value]) => [name, readParam(name, given[name], value)]);
   return { ...given, ...Object.fromEntries(read) };

@@ -1,8 +1,8 @@
 import type { TextPart } from './text-part';
 
 /**
- * The displays for a list of signs, taken from the old ones where they show the same. What lies before and after a change
- * stays as it is, so that typing costs one new display.
+ * Finds or makes a display for each sign. Those before and after a change are kept, so that typing makes only one new
+ * display.
  */
 export function reuseSigns(
   old: readonly TextPart[],

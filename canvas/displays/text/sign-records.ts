@@ -7,8 +7,8 @@ import type { TextDisplay } from './text-display';
 import type { TextPart } from './text-part';
 
 /**
- * The records of a text's signs. They differ in outline and place; the rest is made once, since long texts are recorded
- * while one types.
+ * The records of a text's signs. They differ only in outline and place. The rest is computed once, as long texts are
+ * recorded while the user types.
  */
 export function signRecords(
   text: TextDisplay,
@@ -18,7 +18,7 @@ export function signRecords(
   const [first] = signs;
   if (!first) return [];
   const { id, groupTag } = text;
-  // The displays of signs come and go, and the same text has the same record.
+  // Fixed values, as the displays of signs are replaced now and then, but the same text must have the same record.
   first.id = `${id}-0`;
   first.groupTag = groupTag;
   const shared = first.toJSON(container);

@@ -9,18 +9,18 @@ import { TextDisplay } from './text-display';
 
 const log = createTaggedLogger('[text]');
 
-/** What the import of a drawing knows of its elements. */
+/** What the import knows about the elements of a drawing. */
 export interface SvgTextReader {
-  /** Font, size, spacing and alignment. */
+  /** Reads font, size, spacing and alignment. */
   readStyle(element: Element): Partial<TextStyle>;
-  /** Gives the text the colour, the layer and the paints of its element. */
+  /** Gives the text the colour, layer, fill and stroke of its element. */
   finish(text: TextDisplay, element: Element): void;
 }
 
-/** A link within a text has no places of its own. */
+/** Unlike the others, a link inside of a text has no coordinates. */
 type RunElement = SVGTextElement | SVGTSpanElement | SVGAElement;
 
-/** An element around a run of text, and how many signs of its parent come before it. */
+/** An element around a run of text, and the number of signs that come before it in its parent. */
 interface Level {
   element: RunElement;
   start: number;
@@ -29,11 +29,14 @@ interface Level {
 interface Run {
   pen: Point;
   endsWithSpace: boolean;
-  /** What was written since the last place that the drawing names: centred or flush right, it lies there as a whole. */
+  /**
+   * The texts since the last position that the drawing gives. If they are centred or right-aligned, they are aligned as a
+   * whole.
+   */
   line: TextDisplay[];
 }
 
-/** Makes a text display for each run of an SVG text, and adds them to the container. */
+/** Makes a text display for each run of an SVG text, and adds it to the container. */
 export function parseSVGTextElement<C extends Container>(
   element: SVGTextElement,
   container: C,
@@ -44,7 +47,7 @@ export function parseSVGTextElement<C extends Container>(
   return container;
 }
 
-/** Answers how many signs the innermost element holds. */
+/** Returns how many signs the innermost element has. */
 function readElement(levels: Level[], container: Container, reader: SvgTextReader, run: Run): number {
   const { element, start } = levels[0]!;
   const style = reader.readStyle(element);
@@ -68,7 +71,7 @@ function readElement(levels: Level[], container: Container, reader: SvgTextReade
       reader.finish(display, element);
       const { advWidth = 0, fontScale = 1 } = display.metrics ?? {};
       display.y += dropOf(element, display.fontData?.fontInfo) * fontScale;
-      // The space behind its last sign, too.
+      // Includes the space after the last sign.
       const width = (advWidth + spacesOf(display.style).glyphSpace) * fontScale;
       if (isPlaced(count, levels)) run.line = [];
       const growth = run.line.length > 0 ? x + width - run.pen.x : width;
@@ -87,7 +90,7 @@ function readElement(levels: Level[], container: Container, reader: SvgTextReade
   return count;
 }
 
-/** Each sign becomes a text of its own, where the browser puts it. */
+/** Makes a text of each sign on a path, at the place that the browser computes. */
 function addSignsOnPath(path: SVGTextPathElement, container: Container, reader: SvgTextReader): void {
   const runs = document.createTreeWalker(path, NodeFilter.SHOW_TEXT);
   const count = path.getNumberOfChars();
@@ -98,11 +101,11 @@ function addSignsOnPath(path: SVGTextPathElement, container: Container, reader: 
     const style = { ...reader.readStyle(element), align: 'left' as const };
     const text = collapseSpaces(runs.currentNode, isAfterSpace);
     isAfterSpace = text ? text.endsWith(' ') : isAfterSpace;
-    // The browser knows one place for a letter and its vowel signs.
+    // The browser gives a letter and its vowel signs one common place.
     for (const sign of splitLetters(text)) {
       const index = at;
       at += sign.length;
-      // Beyond the end of the path there is nothing to see.
+      // Signs beyond the end of the path are invisible.
       if (sign === ' ' || index >= count || path.getExtentOfChar(index).width === 0) continue;
       const { x, y } = path.getStartPositionOfChar(index);
       const display = new TextDisplay({ text: sign, style, x, y });
@@ -113,7 +116,7 @@ function addSignsOnPath(path: SVGTextPathElement, container: Container, reader: 
   }
 }
 
-/** How far below its place a text stands that is not put there by its foot. */
+/** How far a text stands below its position, if that isn't meant for its baseline. */
 const DROPS: Readonly<Record<string, (font: FontInfo) => number>> = {
   middle: ({ xHeight }) => xHeight / 2,
   central: ({ ascent, descent }) => (ascent + descent) / 2,
@@ -144,7 +147,7 @@ function trimRun(node: ChildNode, isAfterSpace: boolean, levels: Level[]): strin
   return isLast ? text.trimEnd() : text;
 }
 
-/** That of the innermost element that has one for this sign. */
+/** The coordinate from the innermost element that has one for this sign. */
 function coordinateAt(
   name: 'x' | 'y' | 'dx' | 'dy',
   index: number,
@@ -166,7 +169,7 @@ function coordinateAt(
 const isPlaced = (index: number, levels: readonly Level[]): boolean =>
   (coordinateAt('x', index, levels) ?? coordinateAt('y', index, levels)) !== undefined;
 
-/** Converters of PDF files name a place for each letter: each word keeps its own. */
+/** Files that were converted from PDF give a position for each letter. The text is split only between words. */
 function splitAtPlaces(text: string, start: number, levels: readonly Level[]): string[] {
   const parts: string[] = [];
   let at = start;
@@ -178,7 +181,7 @@ function splitAtPlaces(text: string, start: number, levels: readonly Level[]): s
   return parts;
 }
 
-/** Where a run begins. */
+/** The position at which a run begins. */
 export function resolveTextNodeLayoutAttrs(pen: Point, index: number, levels: readonly Level[]): Point {
   return {
     x: (coordinateAt('x', index, levels) ?? pen.x) + (coordinateAt('dx', index, levels) ?? 0),

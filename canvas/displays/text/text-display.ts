@@ -27,12 +27,12 @@ const log = createTaggedLogger('[text]');
 
 export type TextRecord = GraphicRecord & {
   type: typeof DisplayType.TEXT;
-  /** As it was entered. */
+  /** The text as the user has entered it. */
   text: string;
   style: TextStyle;
   fontData: FontData | null;
   shown?: ShownText;
-  /** Every sign that has an outline. */
+  /** The records of all signs that have an outline. */
   charJSONs: DisplayJSON[];
   fillRule: FillRule;
   resolution: 1;
@@ -43,10 +43,10 @@ const GLYPH_KEYS = [...FONT_KEYS, 'isUppercase'] as const;
 const LAYOUT_KEYS = ['leading', 'letterSpacing', 'align', 'curveX', 'curveY', 'isWeld'] as const;
 const LEAST_FONT_SIZE = 0.000001;
 
-/** A panel shows 48, not 48.0000000024. */
+/** Rounded, as a panel should show 48, not 48.0000000024. */
 const fontSizeOf = (scale: number) => Math.round(REFERENCE_FONT_SIZE * scale * 1e6) / 1e6;
 
-/** Without what an empty field of a panel gives for a number: it would take the text off the canvas. */
+/** Drops values that aren't numbers, as from an empty field of a panel. They would move the text off the canvas. */
 const soundStyle = (style: Partial<TextStyle> = {}): Partial<TextStyle> =>
   Object.fromEntries(
     Object.entries(style).filter(
@@ -57,23 +57,23 @@ const soundStyle = (style: Partial<TextStyle> = {}): Partial<TextStyle> =>
   );
 
 /**
- * A text as the outlines of its signs. It is laid out at one font size, and its scale makes it as large as it is: so
- * another size costs nothing. Its own outline stays empty.
+ * A text, shown by the outlines of its signs. It is always laid out at the same font size, and its scale gives it the right
+ * one, so resizing is cheap. Its own outline stays empty.
  */
 export class TextDisplay extends SignedGraphic {
   text: string = defaultText;
   style: TextStyle = { ...defaultTextStyle };
-  /** As they are shown. */
+  /** The lines as they are shown. */
   lines: string[] = [];
   fontData: FontData | null = null;
   curveInfo?: CurveInfo;
-  /** Where the alignment held the text before its last change. */
+  /** The text's anchor before its last change. It depends on the alignment. */
   anchorLocalX?: number;
-  /** While the user types: an empty text stays. */
+  /** True while the user types. An empty text is kept then. */
   isEditing = false;
-  /** Whether the text waits for its font, and shows what it showed before. */
+  /** Whether the text waits for its font. Meanwhile it shows the same as before. */
   isFontMissing = false;
-  /** What the font's data belong to; nothing for those of a text that came without its font. */
+  /** The font to which `fontData` belongs. Empty if the text was loaded without its own font. */
   private shownFont = '';
   private inited = false;
   private measured?: TextMetrics;
@@ -98,7 +98,7 @@ export class TextDisplay extends SignedGraphic {
     return this.isUppercase ? this.text.toUpperCase() : this.text;
   }
 
-  /** Not upper-cased. */
+  /** The lines as entered, not in upper case. */
   getLines(): string[] {
     return splitTextToLines(this.text);
   }
@@ -110,7 +110,7 @@ export class TextDisplay extends SignedGraphic {
     return [...signsOf(this.textMixUppercase, fontData)].filter((sign) => !fontData.glyphData?.[sign]);
   }
 
-  /** Of the last layout, without the gap after a line's last sign. */
+  /** The measures of the last layout, without the gap after a line's last sign. */
   get metrics(): TextMetrics | undefined {
     if (!this.measured && this.fontData) this.updateMetrics();
     return this.measured;
@@ -127,7 +127,7 @@ export class TextDisplay extends SignedGraphic {
     super.parseJSON(record);
   }
 
-  /** A size without a scale becomes one; what has no box yet cannot have a size either. */
+  /** Turns a size without a scale into a scale. Until the text has a box, a size can't be applied. */
   private parseSize({ scale, width, height }: DisplayPatch): void {
     const box = this.getLocalBounds();
     if (scale || !(box.width > 0)) return;
@@ -159,7 +159,7 @@ export class TextDisplay extends SignedGraphic {
     return FONT_KEYS.every((key) => !(key in style) || style[key] === this.style[key]);
   }
 
-  /** Builds the signs anew, from the data of a font when it is given. */
+  /** Rebuilds the signs, with the given font data if there are any. */
   updateText(isReused = false, fontData?: FontData | null): void {
     this.buildSigns(isReused, { fontData });
     this.draw();
@@ -174,7 +174,8 @@ export class TextDisplay extends SignedGraphic {
   private buildSigns(isReused: boolean, { fontData: given, shown }: TextPatch): void {
     const text = this.textMixUppercase;
     const isGiven = !!given && Object.keys(given).length > 0;
-    // With the signs of another font goes the place that it had: its own come late, even if they are here by now.
+    // `shown` has the signs of the font that the text showed while its own was missing. They are shown first. `waitForFont`
+    // then changes to the text's own font and keeps its place.
     const known = isGiven ? given : shown ? undefined : this.askFont();
     const fontData = known && trimFontData(known, text);
     this.isFontMissing = !fontData;
@@ -197,7 +198,7 @@ export class TextDisplay extends SignedGraphic {
     if (!glyphData) log.warn('loss glyphData');
     this.nameMissingSigns();
     const signs = this.lines.flatMap((line) => signsIn(line, fontData)).filter((sign) => glyphData?.[sign]);
-    // Undo brings the font's data along, and mostly the same: signs that look as before stay.
+    // Undo brings font data along, which mostly are the same. Signs that look the same are kept.
     const old = isReused ? this.signs : [];
     const { parts, unused } = reuseSigns(old, signs, (sign) => new TextPart(this, sign));
     for (const part of isReused ? unused : this.signs) part.destroy({ children: true });
@@ -205,13 +206,13 @@ export class TextDisplay extends SignedGraphic {
     parts.forEach((part, at) => {
       if (this.children[at] !== part) this.addChildAt(part, at);
       const { dPath } = glyphData![part.sign]!;
-      // Drawn in its place, as finely as it shows there.
+      // Set after the part has been added, so that its curves are cut for the size at which it is shown.
       if (part.dPath !== dPath) part.parseJSON({ dPath });
     });
     this.layOut();
   }
 
-  /** Once, not at every key that follows. */
+  /** Logs missing signs once, not after every key. */
   private nameMissingSigns(): void {
     const missing = this.missingSigns;
     const names = missing.join();
@@ -238,8 +239,8 @@ export class TextDisplay extends SignedGraphic {
   }
 
   /**
-   * A font that loads late completes the text, unless that has become another one. Done when it has, or can't be had: whoever
-   * needs the text may try it once more.
+   * Completes the text when its font has loaded, unless the text or its font was changed meanwhile. Also resolves if the
+   * font can't be loaded; a later call tries again.
    */
   async waitForFont(): Promise<void> {
     const { text, style } = this;
@@ -258,7 +259,7 @@ export class TextDisplay extends SignedGraphic {
     const corner = isFirst && parent ? this.getPointToRelativeElement(parent) : undefined;
     this.anchorLocalX = this.anchor;
     this.updateText(false, fontData);
-    // A record says where the corner of the box lies, and there was no box yet.
+    // The record gave the place of the box's corner, but there was no box yet.
     if (corner) this.placeAt(corner, parent!);
     else if (!isFirst) this.applyTextAnchorFixup();
     this.emit(DisplayEvent.ATTRS_CHANGED, 'text');
@@ -280,7 +281,7 @@ export class TextDisplay extends SignedGraphic {
     const size = Number(fontSize) || 0;
     const least = Math.abs(size) < LEAST_FONT_SIZE ? LEAST_FONT_SIZE : size;
     const { x, y } = this.scale;
-    // As a record keeps it, so that the text is the same when it is loaded.
+    // Rounded as in a record, so that the text is the same after loading.
     const scale = settled(least / REFERENCE_FONT_SIZE);
     if (scale !== y) this.scale.set((x / y) * scale, scale);
     this.style = { ...this.style, fontSize: least };
@@ -299,7 +300,7 @@ export class TextDisplay extends SignedGraphic {
     this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
   }
 
-  // The anchor: a centred text grows on both sides.
+  // The anchor is the point that stays in place when the text's width changes: a centred text grows on both sides.
 
   private get anchor(): number {
     const { fontData, lines, style } = this;
@@ -322,19 +323,19 @@ export class TextDisplay extends SignedGraphic {
     return this.style.isWeld;
   }
 
-  /** Whether the signs are bare lines: these have no area to unite. */
+  /** Whether the signs are mere lines, without an area to merge. */
   override get isSingleLine(): boolean {
     return TextLayout.isSingleLineFont(this.style.fontFamily, this.style.fontSubfamily) ?? false;
   }
 
-  /** A text that waits for its font shows nothing, and is none the less worth keeping. */
+  /** A text that waits for its font shows nothing yet, but is kept. */
   override isVaild(): boolean {
     if (this.destroyed) return false;
     if (this.isEditing) return true;
     return this.text.trim() !== '' && (this.isFontMissing || super.isVaild());
   }
 
-  /** In a font without its letters a text shows nothing, until the user chooses another one. */
+  /** If the font lacks all letters of a text, it shows nothing until the user chooses another font. It is kept, too. */
   override isWorthKeeping(): boolean {
     return this.isVaild() || (!this.destroyed && this.text.trim() !== '');
   }
@@ -347,11 +348,11 @@ export class TextDisplay extends SignedGraphic {
       type: DisplayType.TEXT,
       text: this.text,
       style: { ...this.style, fontSize: fontSizeOf(record.scale.y) },
-      // That of another text or font would hide that the font is missing.
+      // Data of another text or font would hide that the font is missing.
       fontData: isOther ? null : fontData,
       ...(isOther && fontData && { shown: { text: this.lines.join('\n'), fontData } }),
       charJSONs: signRecords(this, this.signs, relativeContainer),
-      // That of the signs, whether they are welded by now or not.
+      // Always the signs' own rule, whether or not they are merged at the moment.
       fillRule: FillRule.NONZERO,
       resolution: 1 as const,
     });

@@ -9,17 +9,20 @@ import { type KGraphic, withoutZeroSide } from '../k-graphic';
 import { PathDisplay } from '../path-display';
 import { scaleAndSkew } from '../print-stroke';
 
-/** What a part needs of its text. */
+/** What a part needs from its text. */
 export interface PartOwner extends KGraphic {
   readonly partStyle: DisplayStyle;
   readonly gradientCanvases: GradientArea['canvases'];
-  /** Above the strokes of all parts. */
+  /** A layer above the strokes of all parts. */
   readonly layerOfSigns: RenderLayer;
 }
 
-/** A sign of a text, or the outline of all of them. It is painted as the text is, and gradients span the whole text. */
+/**
+ * A sign of a text, or the merged outline of all signs. It is painted in the text's style, and gradients cover the whole
+ * text.
+ */
 export class TextPart extends PathDisplay {
-  /** False for outlines that are bare lines. */
+  /** False for outlines that are mere lines. */
   canFill = true;
 
   constructor(
@@ -32,7 +35,7 @@ export class TextPart extends PathDisplay {
     this.follow();
   }
 
-  /** Takes the text's paints; `reDraw` shows them. */
+  /** Takes over the text's style. `reDraw` then shows it. */
   follow(): void {
     const text = this.owner;
     this.displayStyle = text.partStyle;
@@ -44,12 +47,15 @@ export class TextPart extends PathDisplay {
     this.isHighlight = text.isHighlight;
   }
 
-  /** Strokes keep their width, however the text is scaled. */
+  /** Keeps the stroke's width when the text is scaled. */
   override getRelativeTransform(): Matrix {
     return multiplyMatrices(this.owner.getRelativeTransform(), super.getRelativeTransform());
   }
 
-  /** A stroke outside of its sign would hide parts of the one before. */
+  /**
+   * With an outside stroke, areas are drawn above all strokes. Otherwise a sign's stroke would cover a part of the sign
+   * before.
+   */
   override get layerOfAreas(): RenderLayer | undefined {
     const isOutside = this.displayStyle.stroke?.alignment === 1 && this.isStrokeStyleVisible();
     return isOutside ? this.owner.layerOfSigns : undefined;

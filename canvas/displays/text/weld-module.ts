@@ -15,7 +15,7 @@ const log = createTaggedLogger('[text]');
 
 type MakeDisplay = (record: DisplayPatch) => Display | undefined;
 
-/** Makes one outline of the signs of a text, and keeps it. */
+/** Merges the signs of a text into one outline, and keeps that. */
 export class WeldModule {
   private lastWeldTask?: BoolTask;
   private result: Display[] = [];
@@ -24,7 +24,7 @@ export class WeldModule {
     private readonly makeDisplay: MakeDisplay = (record) => createDisplayFn(DisplayType.PATH, record),
   ) {}
 
-  /** One display, or none. */
+  /** One display or none. */
   get weldSVG(): readonly Display[] {
     return this.result;
   }
@@ -33,7 +33,7 @@ export class WeldModule {
     return !!this.lastWeldTask;
   }
 
-  /** The outline lies in the container's coordinates. Answers whether there is a new one. */
+  /** The outline is in the container's coordinates. Returns whether there is a new one. */
   async weld(
     displays: readonly OutlinedDisplay[],
     container: Container,
@@ -51,7 +51,7 @@ export class WeldModule {
     try {
       await loadPathGeometryKit();
       const union = await task.runTask();
-      // What was cancelled may still arrive, and must not replace anything newer.
+      // A cancelled merge may still finish, and must not replace a newer result.
       if (this.lastWeldTask !== task) return false;
       this.lastWeldTask = undefined;
       return this.show(union, displays, styleOverrides);
@@ -77,7 +77,7 @@ export class WeldModule {
     }
   }
 
-  /** The outline that is there is that of an older text, which must not be cut in the place of this one. */
+  /** Drops the present outline, as it belongs to an older text and must not be cut instead of the new one. */
   private fail(error: unknown): false {
     log.error('weld error:', error);
     this.clear();
@@ -134,7 +134,7 @@ export class WeldModule {
   }
 }
 
-/** The last one where it is among the lowest. */
+/** The display with the lowest place. Of several, the last one is preferred. */
 function lowest(displays: readonly Display[]): Display {
   const last = displays.at(-1)!;
   return displays.reduce((found, display) => (display.zOrder < found.zOrder ? display : found), last);

@@ -8,26 +8,26 @@ export type InputFlag = (typeof InputFlag)[keyof typeof InputFlag];
 export const GestureDirection = { NONE: 1, LEFT: 2, RIGHT: 4, UP: 8, DOWN: 16 } as const;
 export type GestureDirection = (typeof GestureDirection)[keyof typeof GestureDirection];
 
-/** Velocities are those of the last interval longer than this, in milliseconds. */
+/** In milliseconds. Velocities are computed over the last interval longer than this. */
 const INTERVAL = 25;
 
-/** What is needed of a page's pointer event. */
+/** The fields of a pointer event that are used here. */
 export type PointerSample = Pick<
   PointerEvent,
   'type' | 'pointerId' | 'pointerType' | 'button' | 'pageX' | 'pageY' | 'timeStamp'
 > &
   Partial<Pick<PointerEvent, 'isPrimary'>>;
 
-/** What the scene graph wraps around it. */
+/** The scene graph's event around it. */
 export interface InteractionEvent {
   nativeEvent: PointerSample;
-  /** On the drawing surface. */
+  /** In pixels of the drawing surface. */
   global?: Point;
 }
 
-/** One pointer event of a gesture. Positions are pixels of the page, times milliseconds. */
+/** One pointer event of a gesture. Positions are in pixels of the page, times in milliseconds. */
 export interface GestureInput {
-  /** All that are down, the changed one included; the list changes with them. */
+  /** All pointers that are down, including the changed one. The list isn't a copy, so it changes later. */
   pointers: readonly PointerSample[];
   changedPointers: readonly PointerSample[];
   pointerType: string;
@@ -35,17 +35,17 @@ export interface GestureInput {
   srcEvent: PointerSample;
   interactionEvent: InteractionEvent;
   displayObject?: Container;
-  /** The first finger has come down. */
+  /** Whether the first finger has just come down. */
   isFirst: boolean;
-  /** The last one has left. */
+  /** Whether the last finger has just been lifted. */
   isFinal: boolean;
   timeStamp: number;
   deltaTime: number;
   center: Point;
-  /** Degrees, from where the gesture began. */
+  /** The direction from the start of the gesture, in degrees. */
   angle: number;
   distance: number;
-  /** How far the centre has moved; fingers that join or leave make no jump. */
+  /** How far the centre has moved. It doesn't jump when a finger is added or lifted. */
   deltaX: number;
   deltaY: number;
   offsetDirection: GestureDirection;
@@ -56,7 +56,7 @@ export interface GestureInput {
   velocityY: number;
   velocity: number;
   direction: GestureDirection;
-  /** Between the first two fingers, against when there were two for the first time. */
+  /** The distance between the first two fingers, relative to their first distance. */
   scale: number;
   deltaScale: number;
   maxPointers: number;
@@ -81,7 +81,7 @@ interface Snapshot {
   center: Point;
 }
 
-/** What lasts from the first finger's press to the next one. */
+/** The state of a gesture, from the first finger's press until the next first press. */
 export interface GestureSession {
   firstInput?: Snapshot;
   firstMultiple?: Snapshot;
@@ -124,10 +124,10 @@ function scaleOf(first: Snapshot | undefined, pointers: readonly PointerSample[]
   return pointDistance(to, toOther) / pointDistance(from, fromOther) || 1;
 }
 
-/** Completes an input with what the session knows, and takes it into the session. */
+/** Computes an input from the raw event and the session, and updates the session. */
 export function computeInputData(session: GestureSession, raw: RawInput): GestureInput {
   const { pointers, eventType, srcEvent } = raw;
-  // When it happened: on a busy page it arrives later.
+  // The time of the event itself: on a busy page it arrives later.
   const { timeStamp } = srcEvent;
   const { prevInput } = session;
   const center = centerOf(pointers);

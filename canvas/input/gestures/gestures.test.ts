@@ -100,7 +100,7 @@ test('two fingers: a tap, and what their direction tells', () => {
   expect(
     heard([...twoFingers(together(20, 0, 4), 'cancel'), ...twoFingers(together(20, 0, 2))]),
   ).not.toContain('PAN');
-  // They left unseen, while the phone was asleep.
+  // The fingers were lifted unnoticed while the phone was asleep.
   const lost = twoFingers(together(20, 20, 4)).slice(0, -2);
   expect(heard([...lost, ...tap(5000)])).not.toContain('PINCH');
 });

@@ -28,9 +28,9 @@ const FLAGS: Record<string, InputFlag> = {
   pointerover: InputFlag.CANCEL,
 };
 
-/** Makes gestures of what the pointers do. Fed with every event, those that a handle keeps to itself too. */
+/** Recognizes gestures from pointer events. It has to get every event, even those that a handle stops. */
 export class PointerManager {
-  /** Those that are down. */
+  /** The pointers that are down. */
   readonly pointers: PointerSample[] = [];
   session: GestureSession = createSession();
   readonly recognizers: readonly GestureRecognizer[] = [
@@ -41,7 +41,10 @@ export class PointerManager {
     new PanRecognizer(),
   ];
 
-  /** The first finger of a new touch: whatever seems to be down still has left unseen, while the phone was asleep. */
+  /**
+   * When the first finger of a new touch comes down, removes pointers that still seem to be down. They were lifted while the
+   * phone was asleep.
+   */
   forgetLost({ type, isPrimary, pointerType }: PointerSample): void {
     if (type !== 'pointerdown' || !isPrimary) return;
     for (const lost of this.pointers.filter((pointer) => pointer.pointerType === pointerType)) {
@@ -51,7 +54,7 @@ export class PointerManager {
     }
   }
 
-  /** Other buttons than the first one, and pointers that only pass by, make no gestures. */
+  /** Other mouse buttons, and pointers that aren't pressed, make no gestures. */
   processPointer(interactionEvent: InteractionEvent, displayObject?: Container): void {
     const { nativeEvent: event } = interactionEvent;
     const eventType = FLAGS[event.type.toLowerCase()];

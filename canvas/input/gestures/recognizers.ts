@@ -23,7 +23,7 @@ const STATE_NAMES: Partial<Record<RecognizerState, string>> = {
   [BEGAN]: 'start',
 };
 
-/** Tells one gesture from all others. What it finds, the display under the pointer emits: "PINCH-start", then "PINCH". */
+/** Recognizes one kind of gesture. The display under the pointer then emits it: "PINCH-start", then "PINCH". */
 export abstract class GestureRecognizer {
   state: RecognizerState = POSSIBLE;
   abstract readonly options: { readonly event: GestureEvent };
@@ -59,7 +59,7 @@ export class TwoFingerTapRecognizer extends GestureRecognizer {
   }
 }
 
-/** Decided when the finger leaves. */
+/** Recognized when the finger is lifted. */
 export class LongPressRecognizer extends GestureRecognizer {
   readonly options = { event: 'LONG_PRESS', pointers: 1, time: 1000, threshold: 9 } as const;
 
@@ -70,7 +70,7 @@ export class LongPressRecognizer extends GestureRecognizer {
   }
 }
 
-/** Decided at the second press. */
+/** Recognized at the second press. */
 export class DoubleClickRecognizer extends GestureRecognizer {
   readonly options = { event: 'DOUBLE_CLICK', lt: 300, gte: 16, maxDistance: 8 } as const;
   private preTimeStamp = 0;
@@ -90,14 +90,14 @@ export class DoubleClickRecognizer extends GestureRecognizer {
 interface TwoFingerOptions {
   readonly event: GestureEvent;
   readonly pointers: number;
-  /** Degrees off an axis. */
+  /** How many degrees the direction may be off an axis. */
   readonly angle: number;
   readonly distance: number;
-  /** Moves until the gesture counts: fingers never start quite together. */
+  /** The number of moves before the gesture starts, as fingers never start at quite the same time. */
   readonly dithering: number;
 }
 
-/** Two fingers that move together: which gesture it is, their direction tells. */
+/** Gestures of two fingers. Their direction decides which one it is. */
 abstract class TwoFingerRecognizer extends GestureRecognizer {
   abstract override readonly options: TwoFingerOptions;
   protected abstract readonly followsAxis: boolean;

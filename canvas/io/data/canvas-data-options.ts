@@ -4,46 +4,46 @@ import type { FillRule } from '../../geometry/fill-rule';
 import type { Matrix } from '../../geometry/types';
 import type { DisplayJSON } from '../../vocab/display-json';
 
-/** What a job needs of the design. */
+/** What a job wants to know about the design. */
 export interface CanvasDataOptions
   extends Pick<
     DisplayQueryOptions,
     'ids' | 'excludeIds' | 'excludeOutSide' | 'outSideRange' | 'excludeNoVisiblePainted' | 'excludeHidden'
   > {
-  /** Accepted, and without effect: how finely a shape is painted follows from its size. */
+  /** Has no effect, but is still accepted. A shape's size decides how finely it is painted. */
   vectorScaleNum?: number;
-  /** Pixels of pictures and of filled shapes. */
+  /** Adds the pixels of pictures and filled shapes. */
   imageData?: boolean;
-  /** Outlines of the shapes that get no pixels. */
+  /** Adds the outlines of shapes without pixels. */
   path?: boolean;
   pathOptions?: DisplayPathOptions;
-  /** Filled shapes get outlines in place of pixels. */
+  /** Treats filled shapes as outlines. */
   vectorAsNoFill?: boolean;
-  /** Filled shapes get outlines beside their pixels. */
+  /** Adds outlines to the pixels of filled shapes. */
   exportVectorPathWhenFill?: boolean;
   clearSelected?: boolean;
   autoEndEditMode?: boolean;
-  /** Cuts the transparent borders of pictures off. */
+  /** Cuts off the transparent borders of pictures. */
   trimImage?: boolean;
-  /** Applied in the world, to copies. */
+  /** Applied to copies, in world coordinates. */
   prependMatrix?: Matrix;
-  /** Writes RGBA pixels elsewhere; its answer, the path of a file, stands in the record. */
+  /** Stores the RGBA pixels elsewhere. Its result, such as the path of a file, is put into the record. */
   dataImageExport?(pixels: Uint8ClampedArray): Promise<unknown>;
-  /** The same for the text of an outline. */
+  /** The same for the path text of an outline. */
   dataPathExport?(path: string): Promise<unknown>;
 }
 
-/** The opaque part of a painted picture, in pixels; nothing when it shows nothing. */
+/** The opaque part of a painted picture, in pixels. All values are null if the picture shows nothing. */
 export interface TrimBound {
   top: number | null;
   left: number | null;
-  /** Exclusive. */
+  /** The first column that is no longer part of it. */
   right: number | null;
-  /** Inclusive. */
+  /** The last row that is part of it. */
   bottom: number | null;
 }
 
-/** What a record says beyond the display's own one. */
+/** What a record has in addition to the display's own. */
 export interface ExtraData {
   imgData?: Uint8ClampedArray;
   /** In pixels. */
@@ -52,11 +52,11 @@ export interface ExtraData {
   imageData?: ImageData | null;
   bound?: TrimBound;
   path?: string;
-  /** Of the outline. */
+  /** The fill rule of the outline. */
   fillRule?: FillRule;
-  /** What an export function answered. */
+  /** The result of an export function. */
   extraPath?: unknown;
 }
 
-/** A display as jobs read it: its record, where it really lies in the world, and its pixels or its outline. */
+/** A display in the form for jobs: its record, its real place in the world, and its pixels or outline. */
 export type CanvasDataRecord = DisplayJSON & ExtraData & { width: number; height: number };

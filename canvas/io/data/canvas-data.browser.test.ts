@@ -48,7 +48,7 @@ test('a picture loses its transparent borders, and its place says where the rest
   });
   const pixels = record!.imageData!.data;
   expect([...pixels.slice(0, 4), ...pixels.slice(-4)]).toEqual([255, 0, 0, 255, 255, 0, 0, 255]);
-  // It has come back to its place from the painter.
+  // The picture was put back at its place after painting.
   expect(display.parent).toBe(canvas.viewport.displayLayer);
 
   const files: number[] = [];
@@ -111,7 +111,7 @@ test('a large photo is made of dots without joints', async () => {
 
 test.each([
   ['turned', { angle: 30 }, 0.12],
-  // A job has it by its own pixels: finer ones would mix black and white ones to grey.
+  // A job gets the picture with its own pixels: finer ones would mix black and white to grey.
   ['cut out', { mask: { type: 'CIRCLE', offsetX: 0, offsetY: 0, width: 10, height: 10 } }, 1],
 ])('a coarse picture has sharp edges when it is %s', async (_name, record, jobBlur) => {
   const picture = Object.assign(document.createElement('canvas'), { width: 10, height: 10 });
@@ -144,7 +144,7 @@ test.each([
     new Set(data.filter((_, at) => at % 4 === 0 && data[at + 3] === 255));
   const [element] = await canvas.getCanvasData();
   expect(levelsOf(element!.imageData as ImageData)).toEqual(new Set([0, 255]));
-  // Also once it is erased or cropped.
+  // The same after it was erased or cropped.
   const { surface } = await canvas.cloneImageProcessDisplay(photo);
   expect(levelsOf(readPixels(surface))).toEqual(new Set([0, 255]));
   surface.getContext('2d')!.clearRect(0, 0, surface.width, surface.height);
@@ -240,7 +240,7 @@ test('a design that changes while it is read gives no half job', async () => {
   canvas.removeElements([other!.id]);
   await expect(data).rejects.toThrow('changed while it was read');
 
-  // The picture would be made where and as it was, and the other shape as both are now.
+  // Otherwise the job would contain the picture in its old state, and the other shape in its new one.
   canvas.addDisplayToContainerByJSON([{ type: 'RECT', width: 10, height: 10 }]);
   canvas.selectAll();
   for (const change of [{ x: 40 }, { layerTag: '#fe0002', layerColor: '#fe0002' }]) {
@@ -264,7 +264,7 @@ test.each([
   const component = { type: 'COMPONENT', offsetX: 10, offsetY: 10 };
   const copies = { ...component, id: 'copies', template: [photo], operations };
   canvas.addDisplayToContainerByJSON([depth ? { ...component, template: [copies] } : copies]);
-  // The arrival of each copy would have all of them made anew: no job could read them.
+  // If each copy's arrival caused all of them to be made anew, no job could read them.
   const records = await canvas.getCanvasData({ trimImage: false });
   const first = 10 + 10 * depth;
   const { width, height } = { width: 40, height: 20, ...own };

@@ -30,7 +30,10 @@ import { realRect } from './real-rect';
 
 const log = createTaggedLogger('[Canvas-getCanvasData]');
 
-/** Milliseconds: most designs are read in one piece, so that no finger on the canvas makes the job fail. */
+/**
+ * In milliseconds. Most designs are read in this time without a pause, so that the user can't change them meanwhile, which
+ * would make the job fail.
+ */
 const FIRST_SLICE = 200;
 
 interface DisplayData {
@@ -45,7 +48,7 @@ type DataMaker = (
   rect: Rect,
 ) => Promise<DisplayData>;
 
-/** What a display is to a job. */
+/** How a job treats a display. */
 type Kind = 'picture' | 'area' | 'outline';
 
 const MAKERS: Record<Kind, DataMaker> = {
@@ -73,7 +76,7 @@ function kindOf({ type, isFill, enableFill }: Display, { vectorAsNoFill }: Canva
   return !vectorAsNoFill && isFill && enableFill ? 'area' : 'outline';
 }
 
-/** The picture's box shrinks to what it shows. */
+/** Trims the picture's box to its visible part. */
 async function trimmedPicture(
   context: CanvasContext,
   options: CanvasDataOptions,
@@ -103,13 +106,13 @@ export async function pathData(
 ): Promise<ExtraData> {
   assertWhole([display]);
   const path = getDisplayPathString(display as OutlinedDisplay, view, pathOptions);
-  // A welded text's own record speaks of its signs.
+  // Taken from the display, as the record of a text with a merged outline has the rule of its separate signs.
   const { fillRule } = display as { fillRule?: FillRule };
   const rule = fillRule && { fillRule };
   return dataPathExport ? { ...rule, extraPath: await dataPathExport(path) } : { ...rule, path };
 }
 
-/** The design as jobs read it, from the bottom up. */
+/** The design in the form for jobs, from the bottom up. */
 export async function getCanvasData(
   context: CanvasContext,
   given: CanvasDataOptions = {},
@@ -120,14 +123,15 @@ export async function getCanvasData(
   const { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden } = options;
   const query = { ids, excludeIds, excludeOutSide, outSideRange, excludeNoVisiblePainted, excludeHidden };
   const fonts = loadingFonts(scene.query(query));
-  // Without them, the design is read as it is at this moment.
+  // If nothing has to be waited for, the design is read at once, as it is now.
   if (fonts) await fonts;
-  // The mode that ended now has put its displays on top of the scene graph, which orders them with the next frame.
+  // Sorted here, as the mode that has just ended has put its displays on top, and the scene graph sorts them only with the
+  // next frame.
   const found = scene.query(query).sort(byOrder);
   if (options.clearSelected) selection.clear();
   const invalid = found.filter((display) => !display.isWorthKeeping());
   if (invalid.length > 0) scene.remove(invalid);
-  // Whoever asks for ids alone gets those that there are.
+  // Incomplete displays are no problem for a caller that only wants ids.
   if (options.path || options.imageData) assertComplete(found);
   const displays = flattenOutputElements(found).filter((display) => display.isVaild());
 
@@ -135,7 +139,7 @@ export async function getCanvasData(
   try {
     const records: CanvasDataRecord[] = [];
     const read: ReadDisplay[] = [];
-    // Of thousands of shapes the page would be frozen for seconds, and who cancels with it.
+    // With thousands of shapes, the page would be blocked for seconds, and the user couldn't cancel.
     const pause = createPauses(FIRST_SLICE);
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await pause();
@@ -155,7 +159,9 @@ export async function getCanvasData(
   }
 }
 
-/** They lie in the world, where nobody sees or finds them: the user may go on moving the view. */
+/**
+ * Copies are added to the world, but can't be seen or selected. There they stay right if the user moves the view meanwhile.
+ */
 function moveCopies(context: CanvasContext, displays: readonly Display[], matrix: Matrix): Container {
   const copies = displays.flatMap((display) => copyDisplay(context, display) ?? []);
   for (const copy of copies) applyWorldMatrix(copy, matrix);

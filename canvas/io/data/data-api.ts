@@ -9,7 +9,7 @@ import type { CanvasDataOptions } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
 import { realRect } from './real-rect';
 
-/** The design for machines: all jobs read it here. */
+/** The design for machines. All jobs read it here. */
 export function dataApi(context: CanvasContext) {
   const { services, view } = context;
   return {

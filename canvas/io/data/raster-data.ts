@@ -10,7 +10,7 @@ import { limitScale } from '../shots/object-shot';
 import { paintDisplays } from '../shots/paint-displays';
 import type { CanvasDataOptions, ExtraData, TrimBound } from './canvas-data-options';
 
-/** Small shapes are painted finer: their edges count more. */
+/** Small shapes are painted finer, as their edges matter more. */
 const FINE = { area: 10_000, scale: 30 };
 const COARSE_SCALE = 10;
 
@@ -18,17 +18,19 @@ function shapeScale({ width, height }: Rect): number {
   return width * height < FINE.area ? FINE.scale : COARSE_SCALE;
 }
 
-/** How many times finer than its pixels a coarse picture is painted that is turned: they would lose what they show. */
+/** A picture with few pixels that is turned is painted up to this many times finer. Otherwise its details would be lost. */
 const ACROSS_PIXELS = 3;
 
 function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): number {
   const own = pictureScale(bitmap, context.view);
-  // Its dots are no finer than the pixels.
+  // Dots are never finer than the picture's own pixels.
   if (bitmap.filterList.includes('dot')) return own;
   return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));
 }
 
-/** The canvas of an iPhone stays blank with a few more: a large photo that is turned takes twice its own ones. */
+/**
+ * With a few more pixels, an iPhone's canvas stays blank. A large photo that is turned needs twice as many pixels as it has.
+ */
 const MOST_PIXELS = 16_000_000;
 
 async function paintPixels(context: CanvasContext, display: Display, area: Rect, wanted: number) {

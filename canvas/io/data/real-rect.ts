@@ -5,13 +5,13 @@ import { pointsBounds } from '../../geometry/rects';
 import type { Bounds, Rect } from '../../geometry/types';
 import { settledRect } from '../shots/shot-rects';
 
-/** What only some displays can tell. */
+/** Members that only some displays have. */
 interface Measured {
   getRealBounds?(): Bounds;
   getStrokeRealBounds?(): Bounds;
 }
 
-/** The tight box of what a display shows, in the world. */
+/** The tight box of a display's visible parts, in the world. */
 export function realRect(display: Display & Measured, view: CanvasView): Rect {
   const measured =
     (display.isStrokeStyleVisible() && display.getStrokeRealBounds?.()) || display.getRealBounds?.();

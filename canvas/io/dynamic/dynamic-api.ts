@@ -10,9 +10,9 @@ import {
 } from './dynamic-displays';
 import { type AdjustOptions, adjustDisplay } from './fit-displays';
 
-/** Templates whose pictures, texts and drawings the host fills in. */
+/** Templates whose pictures, texts and drawings are replaced by the host. */
 export function dynamicApi(context: CanvasContext) {
-  /** Of two pictures for one place the last one stays, whichever is loaded first. */
+  /** If two pictures come for one place, the last one stays, even if it is loaded first. */
   const updates = new AsyncQueue();
   const parts: DrawingParts = new Map();
   return {

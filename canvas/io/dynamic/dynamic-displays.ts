@@ -14,7 +14,7 @@ import { loadResources } from '../project/load-resources';
 import { parseSvg } from '../svg/outside-uses';
 import { adjustDisplay, type FitAlign, type FitType, type UnturnedBox, unturnedBox } from './fit-displays';
 
-/** What a display was like before it is replaced. */
+/** The state of a display before it is replaced. */
 export type FormerAttributes = DisplayJSON & { groupBounds: UnturnedBox; orientBound: Rect };
 
 export interface DynamicDisplay {
@@ -42,7 +42,7 @@ export function formerAttributes({ scene, view }: CanvasContext, id: string): Fo
   return { ...scene.record(display), groupBounds, orientBound: view.getGroupBounds([display]) };
 }
 
-/** The new content, above the old one. What can't be read fails, and the old display stays. */
+/** Loads the new content above the old one. If it can't be read, this fails, and the old display stays. */
 async function load(context: CanvasContext, item: DynamicDisplay, former: FormerAttributes) {
   const { base64, svg } = item.sourceData!;
   const names = item.type === 'BITMAP' ? [...INHERITED, ...OF_PICTURES] : INHERITED;
@@ -51,11 +51,11 @@ async function load(context: CanvasContext, item: DynamicDisplay, former: Former
   const options = { displayJSON, ignoreUpdateZOrder: true };
   const [displays] = await loadResources(context, [{ sourceData: sourceData as never, options }]);
   if (displays?.length === 0) throw new Error('The new content shows nothing');
-  // None when another project has been opened meanwhile.
+  // Undefined if another project has been opened meanwhile.
   return displays ?? [];
 }
 
-/** The mask stays where it is on the canvas. */
+/** Gives the mask to the new picture, at the same place on the canvas. */
 function handOverMask(old: Display | undefined, next: Display | undefined): void {
   if (!(old instanceof BitmapDisplay) || !(next instanceof BitmapDisplay) || !old.maskObject) return;
   const { isFill, enableFill } = old.exportMaskJSON() as DisplayPatch & {
@@ -83,7 +83,7 @@ function rewriteText(context: CanvasContext, texts: Text[], item: DynamicDisplay
   rotateDisplays(texts, { angle: box.angle, pivot, displaysAsGroup: true });
 }
 
-/** New content in the place of a display: as large, turned as it was, and as high in the order. */
+/** Replaces a display's content. The size, angle and place in the order stay the same. */
 export async function replaceContent(
   context: CanvasContext,
   old: Display[],
@@ -97,7 +97,7 @@ export async function replaceContent(
   const wasThere = isThere();
   const next = item.type === 'TEXT' ? old : await load(context, item, former);
   if (next.length === 0 || (wasThere && !isThere())) {
-    // The user has removed it meanwhile.
+    // The user has removed the display meanwhile.
     removeDisplays(context, next, { needEmit: false });
     return [];
   }
@@ -107,7 +107,7 @@ export async function replaceContent(
       return;
     }
     const { fitType, align } = item.attr ?? {};
-    // A drawing may turn or mirror its only shape.
+    // Uses the upright box, as a drawing may turn or mirror its only shape.
     const isUpright = true;
     moveDisplays(view, next, { x: box.x, y: box.y, displaysAsGroup: true, isUpright });
     const sourceSize = item.sourceData!.imgSize ?? view.getGroupBounds(next, true);
@@ -120,12 +120,12 @@ export async function replaceContent(
     rotateDisplays(next, { angle: box.angle, pivot, displaysAsGroup: true });
     handOverMask(old[0], next[0]);
     const left = old.filter(({ destroyed }) => !destroyed);
-    // The order may have been numbered anew since its attributes were read.
+    // The order may have been renumbered since `former` was read.
     const zOrder = left.length > 0 ? Math.min(...left.map((display) => display.zOrder)) : former.zOrder;
     if (left.length > 0) removeDisplays(context, left, {});
-    // Two with one id could never be undone.
+    // The id is taken over only now: with two displays of the same id, undo would fail.
     if (item.type === 'BITMAP' || item.originAttr) next[0]!.id = item.id;
-    // The whole drawing is burnt as its place was set, and not only its first shape.
+    // All parts of the drawing take over the laser settings of the display that they replace, not only the first one.
     if (item.originAttr) for (const other of next.slice(1)) other.sourceId = item.id;
     const step = orderStep(next.length);
     next.forEach((display, index) => {
@@ -136,7 +136,9 @@ export async function replaceContent(
   return next;
 }
 
-/** A drawing may be several displays, of which the first bears the id of its place. By that: the ids of the others. */
+/**
+ * For drawings with several displays: the first one has the id of its place, and this has the ids of the others by that id.
+ */
 export type DrawingParts = Map<string, readonly string[]>;
 
 export async function updateDynamicDisplays(
@@ -157,7 +159,7 @@ export async function updateDynamicDisplays(
     if (first === id) parts.set(id, rest);
     return next;
   });
-  // When one fails, the others still come, and the host has heard of what they replace.
+  // If one item fails, the others are still replaced and announced to the host.
   const ends = await Promise.allSettled(replacing);
   const replaced = ends.map((end) => (end.status === 'fulfilled' ? end.value : []));
   const displays = replaced.flat();
@@ -170,7 +172,7 @@ export async function updateDynamicDisplays(
     const records = added.map((display) => scene.record(display, { texture: true }));
     events.emit('NEW_DISPLAYS_ADDED', records, info);
   }
-  // Now it fails if one of them did.
+  // Fails here if one of the items has failed.
   await Promise.all(replacing);
   return replaced.map((list) => ({ id: list.map(({ id }) => id) }));
 }

@@ -129,7 +129,7 @@ test('a drawing of several shapes goes as a whole when the next one comes, which
     return canvas.updateDynamicDisplay([{ id: 'one', type: 'VECTOR', sourceData, originAttr }]);
   };
   const [drawn] = await draw(3);
-  // Each is burnt as the first, which has the settings of the place.
+  // All parts use the settings of the place, like the first one.
   const sources = canvas.getMultiDisplayJSON(drawn!.id).map(({ id, sourceId }) => sourceId ?? id);
   expect(sources).toEqual(['one', 'one', 'one']);
   expect(await draw(1)).toEqual([{ id: ['one'] }]);

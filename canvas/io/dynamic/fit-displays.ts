@@ -18,12 +18,12 @@ export interface AdjustOptions {
   align?: FitAlign;
 }
 
-/** A display's box as it would lie if the display weren't turned, in the world. */
+/** The box that a display would have if it weren't turned, in the world. */
 export interface UnturnedBox extends Rect {
   center: Point;
-  /** Degrees that it is turned by about the centre. */
+  /** The display's angle about the centre, in degrees. */
   angle: number;
-  /** Whether it was turned upside down like a sheet of glass before that. */
+  /** Whether it was mirrored top to bottom before it was turned. */
   isMirrored?: boolean;
 }
 
@@ -54,7 +54,7 @@ function fittedSize({ sourceSize, targetSize, fitType }: AdjustOptions): Size {
   return fitSizeByMode(sourceSize, { width, height });
 }
 
-/** Fits displays, as one, into a box that begins at their corner. */
+/** Fits displays together into a box that begins at their top left corner. */
 export function adjustDisplay(
   view: CanvasView,
   displays: readonly Display[],

@@ -18,7 +18,7 @@ type OutlineScope = 'selected' | 'all' | 'specified';
 
 interface OutlineBitmapData {
   displaysBounds: Rect;
-  /** Pixels of the shot for a millimetre. */
+  /** How many pixels of the shot a millimetre has. */
   bitmapScale: number;
   bitmapShot: Shot;
   /** In pixels of the shot, like the path. */
@@ -36,7 +36,7 @@ const PIXELS_PER_MILLIMETRE = 10;
 const isBitmap = ({ type }: Display) => type === DisplayType.BITMAP;
 const trace = ({ canvas }: Pick<Shot, 'canvas'>): PathData => traceAlpha(readPixels(canvas));
 
-/** What outlines are computed from elsewhere: traced pictures, and the paths of everything else. */
+/** The data for outlines that are computed elsewhere: traced pictures, and the paths of all other displays. */
 export function outlineDataApi(context: CanvasContext) {
   const { scene, selection, view } = context;
   const shots = shotsApi(context);
@@ -52,7 +52,7 @@ export function outlineDataApi(context: CanvasContext) {
     asPoints = true,
     type: OutlineScope = 'selected',
   ): Promise<OutlineBitmapData> {
-    // A picture has no size before it is there.
+    // A picture has no size until it is loaded.
     const measured = type === 'all' ? scene.query() : displays;
     await Promise.all(measured.map((display) => display.asyncRenderComputeTask()));
     const displaysBounds = areas[type](displays);
@@ -63,7 +63,7 @@ export function outlineDataApi(context: CanvasContext) {
     return { displaysBounds, bitmapScale, bitmapShot, ...outline };
   }
 
-  /** Without an offset as whole paths, else as points. */
+  /** Whole paths if the offset is 0, else points. */
   async function getOutlineEleInfo(
     displays: readonly Display[],
     { type = 'selected', offset = 0 }: { type?: OutlineScope; offset?: number } = {},

@@ -26,7 +26,7 @@ test('pictures are traced in the pixels of their shot, shapes keep their paths',
   const places = bitmapData!.pathPointsList!.flat().map(({ x }) => x);
   expect([Math.min(...places), Math.max(...places)].map(Math.round)).toEqual([200, 400]);
 
-  // Too large for ten pixels a millimetre: the scale is that of the shot.
+  // Too large for ten pixels per millimetre, so the shot's own scale counts.
   canvas.addDisplayToContainerByJSON([{ type: 'RECT', x: 0, y: 0, width: 1000, height: 10 }]);
   const { bitmapData: large } = await canvas.getAllOutlineEleInfo(2);
   expect(large!.bitmapScale * 1000).toBeCloseTo(large!.bitmapShot.oWidth, 0);

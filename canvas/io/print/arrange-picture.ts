@@ -11,14 +11,17 @@ import {
 export interface Arrangement {
   /** "x", "y" or "xy". */
   flip?: string;
-  /** Of the picture as it is before it is mirrored. */
+  /** The blank rows, in the picture as it is before it is mirrored. */
   rows?: BlockQueryResult;
-  /** Pixels that the picture grows by. */
+  /** How many pixels are added on each side. */
   left?: number;
   right?: number;
 }
 
-/** Mirrors a picture, shortens its blank rows and widens it, in one go: large ones leave no memory for steps between. */
+/**
+ * Mirrors a picture, shortens its blank rows and widens it in a single step, as large pictures leave no memory for copies in
+ * between.
+ */
 export function arrangePicture(
   source: HTMLCanvasElement,
   { flip = '', rows, left = 0, right = 0 }: Arrangement,
@@ -98,7 +101,7 @@ export interface WorldExtension {
   maxExtension?: number;
 }
 
-/** How far the content may grow towards the edges of the world, in its units. */
+/** How far the content can be extended towards the edges of the world, in its units. */
 export function sideExtensions({
   contentRect,
   worldSize,

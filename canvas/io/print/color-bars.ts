@@ -3,11 +3,11 @@ import type { BlockQueryResult } from './row-blocks';
 
 export interface BarStyle {
   fillStyle: string;
-  /** Its share of the width. */
+  /** The share of the bar's width. */
   widthBasis?: number;
 }
 
-/** Stripes side by side. */
+/** A bar of coloured stripes side by side. */
 export function genColorBarImage({
   width,
   height = width,
@@ -29,7 +29,7 @@ export function genColorBarImage({
   return { canvas };
 }
 
-/** Puts the bar beside the rows that are printed: the nozzles of all inks stay in use there. */
+/** Draws the bar beside the printed rows, so that the nozzles of all inks stay in use there. */
 export function drawColorBars({
   canvas,
   barImg,

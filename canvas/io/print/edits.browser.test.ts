@@ -12,7 +12,7 @@ const PIXELS_PER_MM = 4;
 /** In pixels: lines are smoothed in different ways, but each place is as dark on average. */
 const PLACE = 6;
 const TOLERANCE = 55;
-/** Colour values of places along thin lines, which may fall into the next pixel. */
+/** The number of places along thin lines that may differ, as a line may fall into the next pixel. */
 const FEW = 20;
 
 const COLOURS = [0xff0000, 0x00aa00, 0x0000ff, 0xaa00aa, 0x00aaaa];
@@ -21,7 +21,7 @@ const painted = START.map((record, at) => {
   return record.type === 'BITMAP' ? record : { ...record, fill };
 });
 
-/** A canvas on the page, on which somebody has done anything that users can do. */
+/** A canvas on which a random user has done anything that users can do. */
 async function editAtRandom(view: HTMLCanvasElement, seed: number) {
   const { width, height } = WORLD;
   const driver = new CanvasDriver({

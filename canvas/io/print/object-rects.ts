@@ -6,14 +6,14 @@ import { displaysRect } from '../shots/shot-rects';
 
 export interface ObjectRectsOptions {
   query?: DisplayQuery;
-  /** The lowest that an object counts. */
+  /** An object that is lower counts as this high. */
   minSize?: number;
   offset?: Point;
-  /** A group is one object. */
+  /** Treats a group as one object. */
   useGroupBounds?: boolean;
 }
 
-/** Where the objects lie in the world, with their strokes. */
+/** The objects' boxes in the world, including their strokes. */
 export function queryObjectBoundsRects(
   context: CanvasContext,
   { query = 'all', minSize = 2, offset = { x: 0, y: 0 }, useGroupBounds = true }: ObjectRectsOptions = {},

@@ -158,7 +158,7 @@ test.each([
     () => vi.spyOn(WebGL2RenderingContext.prototype, 'readPixels').mockReturnValue(undefined),
   ],
 ])('no design is printed blank that %s', async (_, failure, fail) => {
-  // The browser says nothing of either.
+  // The browser reports neither of these failures.
   const call = fail();
   await expect(print(TRIM)).rejects.toThrow(failure);
   call.mockRestore();

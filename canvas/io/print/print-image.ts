@@ -34,16 +34,16 @@ import { calcBinaryImg } from './white-ink';
 
 const log = createTaggedLogger('[ ExportPrintImg ]');
 
-/** Lengths are millimetres of the world. Printers keep the same record for the phone's own export. */
+/** Lengths are in millimetres of the world. Printers use the same options for the native export. */
 export interface PrintImageOptions {
   query?: DisplayQuery;
   worldSize?: Size;
-  /** What the printer can't reach. */
+  /** The edges that the printer can't reach. */
   worldPadding?: Sides;
   objShot?: ShotOptions;
   /** "x", "y" or "xy". */
   mirrorFlip?: string;
-  /** Shortens blank stretches between objects. */
+  /** Shortens blank rows between objects. */
   trimSpace?: { enabled?: boolean; maxSpace?: number };
   colorBar?: {
     enabled?: boolean;
@@ -51,15 +51,15 @@ export interface PrintImageOptions {
     barColors?: readonly string[];
     /** "left", "right" or "left-right". */
     position?: string;
-    /** Also beside blank rows. */
+    /** Draws the bars beside blank rows, too. */
     includeBlank?: boolean;
     maxExtension?: number;
   };
-  /** False lets blank rows inside of objects count as blank. */
+  /** If false, blank rows inside of objects count as blank. */
   keepBitmapBlank?: boolean;
-  /** The lowest that an object counts. */
+  /** An object that is lower counts as this high. */
   queryBoundsMinHeight?: number;
-  /** Moves the place that is reported: one point of the content comes to one of the target. */
+  /** Moves the reported place so that a point of the content lies on a point of the target. */
   alignTo?: { targetRect: Rect; anchor?: string; targetAnchor?: string; alignDirection?: string };
   moveWholePositionTo?: Point;
   binaryImg?: { enabled?: boolean; bitmapAreaType?: string; excludeColorBar?: boolean };
@@ -68,17 +68,17 @@ export interface PrintImageOptions {
 export interface PrintImageResult extends Rect {
   canvas: HTMLCanvasElement;
   shotRes: DisplayShot;
-  /** Where white ink goes. */
+  /** The areas that get white ink. */
   binaryCanvas?: HTMLCanvasElement;
-  /** Before the picture was widened for its bars. */
+  /** The content's box before the picture was widened for the colour bars. */
   minContentRect: Rect;
 }
 
 const BAR_COLORS = ['red', 'green', 'blue'];
-/** Pixels a millimetre in which blank rows are looked for. */
+/** How many pixels per millimetre are used to look for blank rows. */
 const BLOCK_SCALE = 3;
 
-/** Where a developer keeps options that win over those of every print picture. */
+/** The local storage key for a developer's options, which override those of every print picture. */
 const DEBUG_OPTIONS_KEY = 'EXPORT_PRINT_IMG_SHOT_OPTS';
 
 function debugOptions(): ShotOptions {
@@ -103,14 +103,16 @@ export function kCanvasShotObject(
   return shootDisplays(context, { ...usedShotOpts, query: resolveDisplays(context, query) });
 }
 
-/** The design as one picture for a printer, perhaps with one for its white ink. As for any job, an edit ends with it. */
+/**
+ * Exports the design as one picture for a printer, perhaps with a second one for white ink. Ends an edit, as every job does.
+ */
 export async function exportPrintImg(
   context: CanvasContext,
   given: PrintImageOptions = {},
 ): Promise<PrintImageResult> {
   const { objShot, binaryImg } = given;
   context.modes.finishCurMode();
-  // Nobody expects ink where nothing shows, nor white ink below it.
+  // Hidden and empty displays get no ink, and no white ink below them.
   const query = resolveDisplays(context, given.query ?? 'all').filter(
     (display) => display.isVaild() && (display.visible || objShot?.showHidden),
   );
@@ -121,18 +123,19 @@ export async function exportPrintImg(
   const read = flattenOutputElements(query).map((display) => noteRead(display, context.view));
   const shotRes = await shootToFit(context, options);
   assertWhole(query);
-  // Of a picture whose mask lies beside it nothing is left, and so no box.
+  // If a mask covers no part of its picture, nothing is left, and the box is empty.
   if (!shotRes || !(Math.max(shotRes.width, shotRes.height) > 0))
     throw new Error('There is nothing to print');
   const { canvas: shotImg, scaleNum, x, y, width, height } = shotRes;
-  // Without its blank rows it may be small enough to be written.
+  // Checked now: if the canvas is too large for the device, it is blank. Without its blank rows it could be small enough to
+  // pass all later checks.
   assertTakesPixels(shotImg);
   const rect = { x, y, width, height };
   const offset = reportedOffset(rect, options);
   const rows = await findRows(context, shotRes, options);
   const finish = createFinish(rect, scaleNum, offset, rows, options);
 
-  // Each step on a large picture takes a slow phone a second.
+  // On a slow phone, each step on a large picture takes a second.
   const pause = createPauses();
   const print = finish(shotImg, true);
   await pause();
@@ -145,14 +148,14 @@ export async function exportPrintImg(
     binaryCanvas = made.canvas;
   }
   assertNoEdit(context.modes);
-  // The white ink would lie beside the colours.
+  // If displays had moved meanwhile, the white ink would lie beside the colours.
   assertStillAsRead(read, context.view);
   const moved = (from: Rect): Rect => ({ ...from, x: from.x + offset.x, y: from.y + offset.y });
   const minContentRect = moved(print.minRect);
   return { ...moved(print.rect), canvas: print.canvas, shotRes, binaryCanvas, minContentRect };
 }
 
-/** Bars make the picture wider: it gets fewer dots where the device has no canvas for it with them. */
+/** Paints the design. If the device has no canvas for the picture with its colour bars, the resolution is reduced. */
 async function shootToFit(
   context: CanvasContext,
   options: PrintImageOptions & { query: DisplayQuery },
@@ -188,7 +191,7 @@ function reportedOffset(content: Rect, { alignTo, moveWholePositionTo }: PrintIm
   return { x: moveWholePositionTo.x - content.x, y: moveWholePositionTo.y - content.y };
 }
 
-/** Where the picture is blank, found in a small copy of it. */
+/** Finds the blank rows in a small copy of the picture. */
 async function findRows(
   context: CanvasContext,
   { canvas, scaleNum, x, y, width, height }: DisplayShot,
@@ -225,7 +228,7 @@ interface Finished {
   minRect: Rect;
 }
 
-/** By how much the picture is widened for its bars. */
+/** How far the picture is widened for the colour bars. */
 function barSides(
   contentRect: Rect,
   contentOffset: Point,
@@ -236,7 +239,7 @@ function barSides(
   return sideExtensions({ contentRect, worldSize, worldPadding, position, contentOffset, maxExtension });
 }
 
-/** What is done to the picture and again to that of the white ink: both have to lie on each other. */
+/** Returns the last steps, which are the same for the picture and for its white ink, so that both match. */
 function createFinish(
   content: Rect,
   scaleNum: number,
@@ -255,7 +258,7 @@ function createFinish(
     const minRect = rows ? trimmedRect(content, image.height, rows, scaleNum) : content;
     let canvas = arrangePicture(image, { flip: mirrorFlip, rows, left, right });
     if (colorBar?.enabled && rows && hasBars) {
-      // The shot itself is handed out as it was.
+      // Copied, as the caller also gets the original shot.
       if (canvas === image) canvas = imageToCanvas(image);
       const styles = barColors.map((fillStyle) => ({ fillStyle }));
       const { canvas: barImg } = genColorBarImage({ width: Math.round(barWidth * scaleNum), styles });

@@ -1,9 +1,9 @@
 import type { Rect } from '../../geometry/types';
 
-/** Neighbouring rows of a picture that are all blank, or all not. */
+/** Neighbouring rows of a picture that are either all blank or all not blank. */
 export interface RowBlock {
   start: number;
-  /** Exclusive. */
+  /** The first row after the block. */
   end: number;
   height: number;
   isBlank: boolean;
@@ -11,25 +11,25 @@ export interface RowBlock {
 
 export interface BlockQueryResult {
   blocks: RowBlock[];
-  /** The same ones from row 0 on, long blank ones shortened. */
+  /** The same blocks, with long blank ones shortened, and counted from row 0. */
   trimmedBlocks: RowBlock[];
   trimmedHeight: number;
   isTrimmed: boolean;
 }
 
 export interface BlockQueryOptions {
-  /** Rows that are left of a blank block. */
+  /** How many rows remain of a blank block. */
   maxSpace?: number;
-  /** What the picture shows of the world. */
+  /** The part of the world that the picture shows. */
   rect: Rect;
-  /** Rows beside these never count as blank. */
+  /** Rows beside these are never treated as blank. */
   notBlankRects?: readonly Rect[];
   scaleNum?: number;
 }
 
 const bottomOf = ({ y, height }: Rect) => y + height;
 
-/** The rows beside objects, ends included. */
+/** The rows beside objects, from the first to the last. */
 function objectRows({ rect, notBlankRects = [], scaleNum = 1 }: BlockQueryOptions): [number, number][] {
   return notBlankRects
     .filter((object) => object.y < bottomOf(rect) && bottomOf(object) > rect.y)
@@ -75,8 +75,8 @@ function trimBlocks(blocks: RowBlock[], maxSpace = 0): BlockQueryResult {
 }
 
 /**
- * The blocks of a larger picture with the same content. What lies between two rows of the small one belongs to the
- * content, and the last row stays the last.
+ * Converts the blocks to those of a larger picture with the same content. Rows between two rows of the small picture count
+ * as content, and the last block ends at the last row.
  */
 export function scaleBlocks(
   { blocks }: BlockQueryResult,
@@ -92,7 +92,7 @@ export function scaleBlocks(
   return trimBlocks(scaled, Math.round(maxSpace * factor));
 }
 
-/** For the picture upside down. */
+/** The blocks of the picture turned upside down. */
 export function mirrorBlocks(result: BlockQueryResult): BlockQueryResult {
   const mirrored = (blocks: RowBlock[]) => {
     const whole = blocks.at(-1)?.end ?? 0;

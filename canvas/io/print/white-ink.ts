@@ -20,15 +20,15 @@ const WHITE_CHANNEL = 'W1';
 
 export interface BinaryImageOptions {
   shotImg: HTMLCanvasElement;
-  /** What the picture shows of the world. */
+  /** The part of the world that the picture shows. */
   shotImgRect: Rect;
   shotImgScaleNum: number;
-  /** "bounds" and "spot-W1"; everything else stands for what the picture covers. */
+  /** "bounds" or "spot-W1". With any other value only the picture's own area gets white ink. */
   bitmapAreaType?: string;
   reShotOptions?: ShotOptions;
   bgStyle?: string;
   style?: string;
-  /** Works on the picture before it becomes one of two tones. */
+  /** Changes the picture before it is reduced to two tones. */
   processImgFn?(canvas: HTMLCanvasElement): HTMLCanvasElement;
   useGroupBounds?: boolean;
   query?: DisplayQuery;
@@ -40,7 +40,7 @@ type AreaPainter = (
   options: BinaryImageOptions,
 ) => Promise<void>;
 
-/** What gets white ink besides what the picture covers. Painted in millimetres of the world. */
+/** Painters for white ink in addition to the picture's own area. They paint in millimetres of the world. */
 const AREAS: Partial<Record<string, AreaPainter>> = {
   async bounds(context, painter, { query, useGroupBounds }) {
     for (const { x, y, width, height } of queryObjectBoundsRects(context, {
@@ -54,7 +54,7 @@ const AREAS: Partial<Record<string, AreaPainter>> = {
   'spot-W1': paintWhiteChannels,
 };
 
-/** A picture of two tones that says where white ink goes. */
+/** A picture with two tones, which shows where white ink is printed. */
 export async function calcBinaryImg(
   context: CanvasContext,
   options: BinaryImageOptions,
@@ -88,7 +88,7 @@ function paintTones(canvas: HTMLCanvasElement, ink: string, ground: string): voi
   painter.globalCompositeOperation = 'source-over';
 }
 
-/** Pictures that bring their own white ink get that, and what lies over them gets it as a whole. */
+/** Uses the white ink channel of pictures that have one. Displays that overlap them get white ink on their whole area. */
 async function paintWhiteChannels(
   context: CanvasContext,
   painter: CanvasRenderingContext2D,
@@ -142,7 +142,7 @@ const wholeUnits = ({ x, y, width, height }: Rect): Rect => {
 
 interface ExtraChannel {
   name: string;
-  /** The address of its bytes, one for each pixel: 0 is full ink. */
+  /** The address of the channel's data, with one byte for each pixel. 0 is full ink. */
   data: string;
 }
 
@@ -151,7 +151,7 @@ const channelsOf = ({ extraChannels }: BitmapDisplay): ExtraChannel[] => {
   return Array.isArray(list) ? list : [];
 };
 
-/** The first of the picture's channels that has one of the names, as black ink. */
+/** The first of the picture's channels with one of these names, as black ink. */
 export async function getExtraChannelsCanvas(
   bitmap: BitmapDisplay,
   names: readonly string[],
@@ -162,7 +162,7 @@ export async function getExtraChannelsCanvas(
   const ink = new Uint8Array(await file.arrayBuffer());
   const own = bitmap.getLocalBounds();
   const { x, y } = bitmap.resourceScale;
-  // Of a picture that is too large for the device fewer pixels are stored, and its channels still have them all.
+  // If a picture is too large for the device, fewer of its pixels are stored, but its channels are complete.
   const isWhole = ink.length === own.width * own.height;
   const [width, height] = isWhole
     ? [own.width, own.height]

@@ -11,13 +11,13 @@ export interface CenterRotateBounds {
   center: Point;
   /** Degrees. */
   angle: number;
-  /** The display's box as it is without its rotation. */
+  /** The display's box before its rotation. */
   rect: Rect;
   ptsNonRotation: Point[];
   ptsWithRotation: Point[];
 }
 
-/** The box of a display in the world, before it is turned about its centre and after. */
+/** The box of a display in the world, before and after it is turned about its centre. */
 export function centerRotateBounds({ scene, view }: CanvasContext, display: Display): CenterRotateBounds {
   const matrix = matrixIn(display, view);
   const { x, y, width, height } = display.getLocalBounds();

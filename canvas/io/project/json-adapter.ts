@@ -8,16 +8,16 @@ import { DisplayType } from '../../vocab/display-types';
 import { type Composed, releasedRecords } from '../output-displays';
 import { checkAndPreprocessDisplays } from './update-project';
 
-/** Filters that older versions don't know; project files keep them apart. */
+/** Filters that older versions don't know. Project files keep them in a separate list. */
 const LATER_FILTERS: readonly string[] = ['halftone', 'colorSeparation'];
 
 type Recordable = Display & { toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON };
 type PointShape = Display & { toPathJSON(container: Container): DisplayJSON };
 
-/** The older project format has no kind for stars and the like: it keeps them as paths. */
+/** The older project format has no stars and similar shapes, so they are saved as paths. */
 const isPointShape = (display: Display): display is PointShape => 'toPathJSON' in display;
 
-/** What else it has no kind for, or keeps in another form. */
+/** Other displays that the older format doesn't have, or stores differently. */
 const OLDER_RECORDS: Partial<Record<string, (display: Display, container: Container) => DisplayJSON[]>> = {
   [DisplayType.COMPONENT](component, container) {
     const groupTag = newGroupTag(uuid);
@@ -30,7 +30,7 @@ const OLDER_RECORDS: Partial<Record<string, (display: Display, container: Contai
   },
 };
 
-/** Between the records of the canvas and those of project files, of this and of older versions. */
+/** Converts records of the canvas to those of project files of this and older versions, and back. */
 export class CanvasJsonAdapter {
   private static adapter?: CanvasJsonAdapter;
 

@@ -21,10 +21,10 @@ import { leavesOf } from '../svg/svg-scene';
 import { type PlaceOptions, placeDisplay } from './place-display';
 
 export interface ResourceOptions extends PlaceOptions {
-  /** Applied to every new display. */
+  /** Set on every new display. */
   displayJSON?: DisplayPatch;
   resourceOrigin?: string;
-  /** Waited for before anything is on the canvas: the user may have to choose fonts. */
+  /** Runs before anything is added to the canvas, as the user may have to choose fonts first. */
   beforePlace?(found: { lossFonts?: Set<string> }): unknown;
   ignoreUpdateZOrder?: boolean;
 }
@@ -44,8 +44,8 @@ function discard({ root, leaves }: Pick<Loaded, 'root' | 'leaves'>): void {
 }
 
 /**
- * Draws the leaves where they lie in what was loaded, each in the world: the user goes on while a large drawing is drawn, and
- * sees it when it is added as a whole.
+ * Draws the loaded displays in a hidden container of the world, one after the other. The user can go on working, and sees a
+ * large drawing only when it is complete.
  */
 function* drawLeaves(
   { config, view }: CanvasContext,
@@ -56,7 +56,7 @@ function* drawLeaves(
   const stage = view.addChild(new Container({ visible: false, eventMode: 'none' }));
   stage.addChild(root);
   const places = leaves.map((leaf) => matrixIn(leaf, stage));
-  // All at once: taken out one by one, each would move all that come after it.
+  // All at once, as removing them one by one would move all that follow each time.
   for (const parent of new Set(leaves.map((leaf) => leaf.parent))) parent?.removeChildren();
   for (const [at, leaf] of (leaves as Transformed[]).entries()) {
     yield;
@@ -69,7 +69,7 @@ function* drawLeaves(
   if (!leaves.includes(root as Display)) root.destroy({ children: true });
 }
 
-/** Answers whether their project is still there to add them to. */
+/** Returns whether the project is still open, so that the displays can be added. */
 async function prepareLeaves(
   context: CanvasContext,
   root: Container,
@@ -78,7 +78,7 @@ async function prepareLeaves(
 ): Promise<boolean> {
   if (isOpen()) await runInSlices(drawLeaves(context, root, leaves, isOpen));
   if (isOpen()) {
-    // The user may have begun another edit meanwhile.
+    // The user may have started another edit meanwhile.
     context.modes.finishCurMode();
     return true;
   }
@@ -86,7 +86,7 @@ async function prepareLeaves(
   return false;
 }
 
-/** Puts what was drawn onto the canvas, more than one as a group. Part of a change. */
+/** Adds the drawn displays to the canvas, as a group if there are several. Only to be called inside of a change. */
 function addLeaves(
   context: CanvasContext,
   leaves: Display[],
@@ -107,7 +107,7 @@ const groupTagsOf = (displays: readonly Display[]) => [
   ...new Set(displays.map(({ groupTag }) => groupTag).filter(isGroupTag)),
 ];
 
-/** Loads a drawing or a picture, and puts it onto the canvas, selected. */
+/** Loads a drawing or a picture, adds it to the canvas and selects it. */
 export async function loadResource(
   context: CanvasContext,
   name: string,
@@ -140,7 +140,7 @@ export async function loadResource(
 
 type Loaded = { root: Container; leaves: Display[]; options: ResourceOptions };
 
-/** Nothing when another project has been opened meanwhile. */
+/** Undefined if another project has been opened meanwhile. */
 async function loadAll(
   context: CanvasContext,
   resources: readonly Resource[],
@@ -161,7 +161,7 @@ async function loadAll(
   return undefined;
 }
 
-/** Part of a change. */
+/** Only to be called inside of a change. */
 function addAll(context: CanvasContext, loaded: readonly Loaded[]): void {
   for (const { root, leaves, options } of loaded) {
     if (leaves.length === 0) {
@@ -173,7 +173,10 @@ function addAll(context: CanvasContext, loaded: readonly Loaded[]): void {
   }
 }
 
-/** Each resource with its displays, none for what couldn't be read. Neither announced nor recorded. */
+/**
+ * Loads resources and returns the displays of each one; the list is empty if it couldn't be read. Nothing is announced or
+ * recorded.
+ */
 export async function loadResources(
   context: CanvasContext,
   resources: readonly Resource[],
@@ -187,7 +190,7 @@ export async function loadResources(
   return loaded.map(({ leaves }) => leaves);
 }
 
-/** The old displays stay until the new ones are there: what can't be read replaces nothing. */
+/** Replaces displays. The old ones stay until the new ones are loaded, so a resource that can't be read replaces nothing. */
 export async function replaceWithResources(
   context: CanvasContext,
   { originIds, resArr }: { originIds: readonly string[]; resArr: readonly Resource[] },
@@ -199,7 +202,7 @@ export async function replaceWithResources(
   const loaded = await loadAll(context, resArr);
   if (!loaded) return [];
   if (wasThere && findOld().length === 0) {
-    // The user has tapped twice, or removed them meanwhile.
+    // The user has tapped twice, or has removed the old displays meanwhile.
     loaded.forEach(discard);
     return [];
   }

@@ -12,31 +12,31 @@ import { DrawEvent } from '../../vocab/events';
 import { displaysRect } from '../shots/shot-rects';
 
 export interface PlaceOptions {
-  /** The selection without it. */
+  /** The selection by default. */
   query?: DisplayQuery;
   width?: number;
   height?: number;
-  /** A box that the size is fitted into first. */
+  /** The size is first fitted into this box. */
   fitSize?: Partial<Size> & SizeLimits;
-  /** Shrinks what would be larger than the work area. */
+  /** Shrinks displays that are larger than the work area. */
   fitToViewPort?: boolean;
-  /** Of the work area. */
+  /** The share of the work area that may be filled. */
   fitViewportRatio?: number;
-  /** Millimetres, or "left", "center" and "right" for both. */
+  /** In millimetres, or one of "left", "center" and "right" on both axes. */
   offsetX?: number | string;
   offsetY?: number | string;
   ignoreWorldPaddingOffset?: boolean;
-  /** Which point of the displays the offset names. */
+  /** The point of the displays that the offset refers to. */
   alignMode?: string;
   needRecord?: boolean;
   afterPlaced?(move: { deltaX: number; deltaY: number }): void;
 }
 
-/** Less than what a size may be off before scaling is worth it. */
+/** If a size differs by less than this, the displays aren't scaled. */
 const SAME_LENGTH = 1e-9;
 const FILLING = { displaysAsGroup: true, isUpright: true } as const;
 
-/** Gives displays a size and a place as if they were one. */
+/** Sets the size and place of displays as if they were one. */
 export function placeDisplay(
   context: CanvasContext,
   { query = 'selected', ...options }: PlaceOptions = {},
@@ -58,21 +58,21 @@ export function placeDisplay(
     selection.transformer.updateGroupBounds();
   });
   placeAgainWithFonts(context, displays, options);
-  // The host shows the place and size of what is selected.
+  // Announced again, as the host shows the selection's place and size.
   events.emit('SELECT_OBJECT', selection.payload());
   if (!afterPlaced) return;
   const { x, y } = displaysRect(displays, view);
   afterPlaced({ deltaX: x - before.x, deltaY: y - before.y });
 }
 
-/** Where the corner of the display's box lies, and how it is turned and scaled. */
+/** The place of the corner of the display's box, and the display's angle and scale. */
 function placeOf(display: Display, view: CanvasView): number[] {
   const { x, y } = display.getPointToRelativeElement(view);
   const { a, b, c, d } = matrixIn(display, view);
   return [x, y, a, b, c, d];
 }
 
-/** A text without its font has no size yet: all are placed anew when that arrives, unless somebody has moved them. */
+/** A text has no size until its font has loaded. Then all displays are placed again, unless somebody has moved them. */
 function placeAgainWithFonts(
   context: CanvasContext,
   displays: Display[],
@@ -120,7 +120,7 @@ function targetSize(own: Size, view: CanvasView, options: PlaceOptions): Size {
 function scaleTo(displays: Display[], own: Size, { width, height }: Size, view: CanvasView): void {
   if (Math.abs(width - own.width) < SAME_LENGTH && Math.abs(height - own.height) < SAME_LENGTH) return;
   const side = width >= height ? { width } : { height };
-  // Lines have no ratio to keep by default, but a drawing of nothing else has.
+  // By default lines don't keep their ratio, but a drawing that consists only of lines has to.
   resizeDisplays(view, displays, { ...side, ...FILLING, lockAspectRatio: true });
 }
 

@@ -40,7 +40,7 @@ const log = createTaggedLogger('[canvas]');
 
 type Outlined = Display & { getRealPoints?(container: unknown): Point[][] };
 
-/** Whole canvases as the host stores them, and what else comes onto a canvas. */
+/** Saves and loads whole canvases for the host, and adds other content to a canvas. */
 export function projectApi(context: CanvasContext) {
   const { changes, history, modes, scene, selection, services, view } = context;
   const state: ProjectState = { processConfigs: {} };
@@ -64,7 +64,7 @@ export function projectApi(context: CanvasContext) {
     },
     importCanvasProjectJSON: (project: ProjectRecord<DisplayPatch>, options?: ProjectImportOptions): void =>
       importProject(context, state, project, options),
-    /** What is there now is where undo ends. */
+    /** Makes the present state the one at which undo ends. */
     updateInitLog: (): void => history.record(scene.query(), {}, { needRecord: false }),
 
     importCanvasJSONAsTemplate({
@@ -77,12 +77,12 @@ export function projectApi(context: CanvasContext) {
       const { onCreateNewId, needRecord } = placeOption;
       if (!canvasData.displays?.length) return [];
       const own = { createNewID: true, onCreateNewId, ignoreUpdateZOrder: true, needRecord: false };
-      // It is grouped and placed as the selection, which an edit keeps to itself.
+      // An edit has a selection of its own, so it is ended before the template is grouped and placed as the selection.
       modes.finishCurMode();
       return changes.run({ type: 'add', needRecord }, () => {
         const records = importRecords(context, canvasData.displays, own);
         const { displays } = selection;
-        // On top: whatever the template's own order says, the design must not cover it.
+        // Moved to the top: whatever order the template says, the design must not cover it.
         const tag = createGroupByZOrder(context, displays);
         scene.renumber();
         selection.select(displays, [tag]);
@@ -91,7 +91,7 @@ export function projectApi(context: CanvasContext) {
       });
     },
 
-    /** The parts of components become displays of their own, in one step. */
+    /** Turns the parts of components into displays of their own, in one step. */
     explodeComponent({ query = 'selected' }: { query?: DisplayQuery } = {}): DisplayJSON[] {
       const components = resolveWhole(context, query)
         .filter(isComposed)

@@ -11,24 +11,24 @@ import { hideWithGroup, isComposed } from '../output-displays';
 import { CanvasJsonAdapter } from './json-adapter';
 import { joinFilters, soundEntries } from './update-project';
 
-/** How the parts of components are worked on, by process id. */
+/** The settings of components' parts, by process id. */
 export type ProcessConfigMap = Record<string, unknown>;
 
-/** A canvas as the host stores it. */
+/** A canvas in the form in which the host stores it. */
 export interface ProjectRecord<D = DisplayJSON> {
   id: string;
   title: string;
   layerData: LayerMap;
   groupData: GroupMap;
-  /** From the top down. */
+  /** From the top to the bottom. */
   displays: D[];
   extendInfo: { version?: string; displayProcessConfigMap?: ProcessConfigMap; rulerPluginData?: unknown };
 }
 
 export interface ProjectExportOptions {
-  /** With the pictures. */
+  /** Includes the pictures. */
   texture?: boolean;
-  /** "1.x" for the older format. */
+  /** "1.x" selects the older format. */
   version?: string;
   isConvertCanvasJSON?: boolean;
 }
@@ -42,7 +42,7 @@ export interface ProjectImportOptions {
   sourceCanvasId?: string;
 }
 
-/** What the canvas keeps for projects only. */
+/** State that the canvas keeps only for its projects. */
 export interface ProjectState {
   processConfigs: ProcessConfigMap;
 }
@@ -65,7 +65,9 @@ export function displayRecords(context: CanvasContext, options = { texture: true
   return readFinishedDesign(context, () => recordsFromTop(context, options));
 }
 
-/** Nothing in it changes with the canvas. What is being edited is in it as if the edit ended now. */
+/**
+ * Returns a copy that doesn't change with the canvas. If something is being edited, the copy is as if the edit ended now.
+ */
 export function exportProject(
   context: CanvasContext,
   state: ProjectState,
@@ -107,7 +109,7 @@ function projectRecord(
   });
 }
 
-/** The canvas becomes that of the project, and takes nothing from the record but copies. */
+/** Loads a project into the canvas. The record is copied, so it doesn't change later. */
 export function importProject(
   context: CanvasContext,
   state: ProjectState,
@@ -123,34 +125,34 @@ export function importProject(
 ): void {
   const { events, history, scene } = context;
   endEdit(context, true);
-  // Where a design is already, the project is added to it.
+  // If there already is a design, the project is added to it.
   const isAdded = scene.query().length > 0;
-  // A template ends nothing, even on an empty canvas: a photo may still be on its way there.
+  // A template doesn't close the present project, even if the canvas is empty: a photo for it may still be loading.
   if (!isAdded && !needRecord && fromProjectInit) {
     scene.project = {};
     history.stack.clear();
   }
-  // Without a step of its own, undo and redo of the others would take it away again.
+  // If there are other steps already, the import has to be a step, too. Otherwise undoing and redoing them would remove it.
   const isStep = needRecord || history.canUndo || history.canRedo;
   const { id, title, layerData, groupData, displays, extendInfo } = copyData(project);
   Object.assign(context, { id });
   Object.assign(events, { id, name: title });
   const groupMap = soundEntries(groupData);
-  // What that design has of its own stays, such as hidden layers. Copies of its groups don't join them.
+  // The present design keeps its own layer settings, such as hidden layers. Imported groups don't join its groups.
   scene.layerMap = { ...soundEntries(layerData), ...(isAdded && scene.layerMap) };
   if (!isAdded) scene.groupMap = groupMap;
   const groups = { createNewGroupTag: isAdded, groupTags: Object.keys(groupMap), groupMap };
   if (Array.isArray(displays)) {
     for (const record of displays) if (record?.filterList_V2) joinFilters(record);
     if (isAdded) {
-      // On top of that design.
+      // Moves the imported displays above the present design.
       const top = topOrder(scene.query());
       for (const entry of [...displays, ...Object.values(groupMap)])
         if (entry) entry.zOrder = top + (entry.zOrder ?? 0);
     }
     const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
     const places = { ...groups, autoSelected: false, ignoreUpdateZOrder: true };
-    // Of two photos with one id, jobs would burn the same one in both places.
+    // If two photos had the same id, jobs would engrave the same one in both places.
     const taken = new Set(scene.query().map((display) => display.id));
     const needsNewID = ({ id = '' }: DisplayPatch) => taken.has(id);
     importRecords(context, displays, { ...notice, ...places, createNewID, needsNewID, needRecord: isStep });
@@ -158,6 +160,6 @@ export function importProject(
   const { rulerPluginData, displayProcessConfigMap } = extendInfo ?? {};
   if (rulerPluginData !== undefined) rulerOf(context)?.importData?.(rulerPluginData);
   state.processConfigs = { ...displayProcessConfigMap, ...(isAdded && state.processConfigs) };
-  // Undo leads back to the project as it was opened.
+  // Makes the opened project the state at which undo ends.
   if (!isStep) history.record(scene.query(), {}, { needRecord: false });
 }

@@ -91,7 +91,7 @@ test('what is added shares no id with what is there, down to the parts of compon
   canvas.importCanvasProjectJSON(project);
   const added = canvas.exportCanvasJSON().slice(0, 4);
   expect(added.map(({ sourceId }) => sourceId)).toEqual(['plate', 'path', 'star', undefined]);
-  // Its settings are stored by it.
+  // The display's settings are stored by its id.
   expect(added[3]!.id).toBe('rect');
   const { displays } = project;
   canvas.importCanvasJSONAsTemplate({ canvasData: { displays }, placeOption: {} });

@@ -169,7 +169,7 @@ test('the user goes on while a large drawing is opened, and one undo takes it ba
   });
   while (!isOpen) {
     await new Promise((resolve) => setTimeout(resolve));
-    // Nothing of it is there before all is.
+    // Nothing is visible until everything is loaded.
     if (!isOpen && canvas.getViewportDisplayObjects().length === before) turns++;
     if (turns === 3) canvas.updateEditMode('PEN');
   }

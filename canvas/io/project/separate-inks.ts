@@ -9,12 +9,12 @@ import { imageDataToCanvas } from '../../displays/bitmap/image-conversion';
 import { createGroup } from '../../selection/groups';
 
 interface InkLayers {
-  /** Of the layers for cyan, magenta, yellow and black. */
+  /** The colours of the layers for cyan, magenta, yellow and black. */
   colors: readonly string[];
   names: readonly string[];
 }
 
-/** Puts a picture for each ink in the place of one in colour. Does nothing to other displays. */
+/** Replaces a coloured picture by one picture for each ink. Does nothing to other displays. */
 export async function separateInks(
   context: CanvasContext,
   id: string,

@@ -30,13 +30,13 @@ export interface FontAttributes {
 }
 
 export interface ProjectFonts {
-  /** Whether the font is there. */
+  /** Returns something if the font is available. */
   getFont?(attributes: FontAttributes): unknown;
 }
 
 export interface TextAdapter {
   isTextNeededAdapt(text: DisplayPatch): boolean;
-  /** What changes in the text's record. */
+  /** Returns the fields of the text's record that have to change. */
   adaptMText(text: DisplayPatch): DisplayPatch;
   detectSupportTextToPath(text: DisplayPatch): boolean;
 }
@@ -52,17 +52,17 @@ export interface LostFontText {
 export interface ProjectCheck {
   hasBetaText: boolean;
   supportTextToPath: boolean;
-  /** Families that the provider doesn't have. */
+  /** The font families that the provider doesn't have. */
   lossFonts: string[];
   lossFontTextInfos: LostFontText[];
 }
 
-/** Its pictures counted their sharpness from 0. */
+/** In this version, the sharpness of pictures was counted from 0. */
 const CENTRED_SHARPNESS_VERSION = '2.0.77-fennowmax';
 
 type StoredText = DisplayPatch & { style?: Partial<Record<string, unknown>> };
 
-/** Brings the canvases of a stored project up to date, in place, and tells what its texts lack. */
+/** Updates the canvases of a stored project in place, and returns which fonts are missing. */
 export function checkAndPreprocessDisplays(
   canvases: StoredCanvas[],
   fonts: ProjectFonts | undefined,
@@ -110,11 +110,11 @@ function groupsInUse({ displays, groupData }: StoredCanvas): GroupMap {
   );
 }
 
-/** What is left of a table that was damaged. */
+/** The valid entries of a table that may be damaged. */
 export const soundEntries = <T>(table: Record<string, T> | null | undefined): Record<string, T> =>
   isRecord(table) ? Object.fromEntries(Object.entries(table).filter(([, entry]) => isRecord(entry))) : {};
 
-/** One damaged record must not keep all others from being opened. */
+/** Drops damaged records, so that the others can still be opened. */
 function dropDamaged(canvas: StoredCanvas): void {
   const { displays, layerData } = canvas;
   canvas.displays = Array.isArray(displays) ? displays.filter(isRecord) : [];
@@ -139,7 +139,7 @@ function adaptText(text: StoredText, texts: TextAdapter | undefined, check: Proj
   if (text.style) text.style.fontSource ||= 'system';
 }
 
-/** Project files keep the filters that older versions don't know in a list of their own. */
+/** Joins the two lists of filters in a project file. Filters that older versions don't know are stored separately. */
 export function joinFilters(picture: DisplayPatch): void {
   const { filterList, filterList_V2 } = picture as Record<string, unknown>;
   picture.filterList = [...new Set([filterList, filterList_V2].filter(Array.isArray).flat())];

@@ -13,7 +13,7 @@ import { generateSvgText } from '../svg/svg-generation';
 
 const log = createTaggedLogger('[canvas]');
 
-/** A display as it would be without its rotation: a picture as a data URL, everything else as SVG. */
+/** A display without its rotation: a picture as a data URL, anything else as SVG. */
 export interface UprightData {
   id: string;
   type: 'base64' | 'svg';
@@ -32,7 +32,7 @@ export function uprightData(context: CanvasContext, display: Display): UprightDa
     : { id, type: 'svg', data: uprightSvg(context, display, angle) };
 }
 
-/** With all its effects, and without its mask. */
+/** The picture with all its effects, but without its mask. */
 function uprightPicture(context: CanvasContext, bitmap: BitmapDisplay, angle: number): string {
   const image = bitmap.getTextureImageSource();
   if (!image) return '';
@@ -52,7 +52,7 @@ function uprightPicture(context: CanvasContext, bitmap: BitmapDisplay, angle: nu
   return imageToDataURL(canvas);
 }
 
-/** The display is turned back for a moment, in which nobody sees it. */
+/** Turns the display back while the SVG is written, and restores it before the next frame. */
 function uprightSvg(context: CanvasContext, display: Display, angle: number): string {
   const { x, y } = display.position;
   const { rotation: turn } = display;

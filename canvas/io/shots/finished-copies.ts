@@ -8,9 +8,9 @@ import { flattenOutputElements, whenComplete } from '../output-displays';
 import { copyDisplay } from './stage';
 
 /**
- * Has the work, which takes its time, paint the design, from the bottom up, as it would be if the sub-edit mode ended now.
- * While there is one these are copies: the edit goes on. Pictures that lie in the design as ever come themselves, as copies
- * would load them and compute their effects anew.
+ * Runs `work`, which may take long, with the displays to paint, from the bottom up. During an edit it gets copies in the
+ * state that they would have if the edit ended now, while the edit goes on. Pictures outside of the edit aren't copied, as
+ * copies would have to load them and compute their effects again.
  */
 export async function paintFinished<T>(
   context: CanvasContext,
@@ -19,7 +19,7 @@ export async function paintFinished<T>(
   const { modes, scene, view } = context;
   const fromBottom = () => scene.query().sort(byOrder);
   if (!modes.curSubEditMode) await whenComplete(scene.query());
-  // One may have begun meanwhile.
+  // An edit may have begun meanwhile.
   if (!modes.curSubEditMode) return work(fromBottom());
   const resting = new Set(view.displayLayer.children.filter((child) => child instanceof BitmapDisplay));
   const displays = readFinishedDesign(context, () =>

@@ -20,24 +20,24 @@ const log = createTaggedLogger('[ ObjShot ]');
 export type ShotMode = 'pixi' | 'svg' | 'svg-canvas' | 'svg-canvas-new';
 
 export interface ShotOptions extends Look {
-  /** Wins over `displayIds`. */
+  /** Overrides `displayIds`. */
   query?: DisplayQuery;
   queryOpts?: DisplayQueryOptions;
   displayIds?: readonly string[];
-  /** A field with numbers; the order of the query when it is false. */
+  /** A field with numbers. If false, the order of the query is kept. */
   sortBy?: string | false;
   sortOrder?: string;
-  /** Pixels a unit of the world. */
+  /** How many pixels a unit of the world gets. */
   scaleNum?: number;
-  /** In pixels, in place of a scale. */
+  /** The size in pixels, instead of a scale. */
   targetSize?: Partial<Size>;
   mode?: ShotMode;
-  /** Pixels around the content. */
+  /** In pixels, around the content. */
   padding?: number;
   withStroke?: boolean;
 }
 
-/** A picture of displays, and where they lie in the world. */
+/** A picture of displays, with their box in the world. */
 export interface DisplayShot extends Rect {
   canvas: HTMLCanvasElement;
   oWidth: number;
@@ -51,7 +51,7 @@ type Painter = (
   painting: Painting,
 ) => Promise<HTMLCanvasElement>;
 
-/** The ways to a picture. */
+/** The different ways of painting a picture. */
 const PAINTERS: Partial<Record<ShotMode, Painter>> = {
   pixi: (context, displays, { look, area, scale, padding }) =>
     paintDisplays(context, displays, { ...look, area, scale, padding }),
@@ -67,7 +67,7 @@ const PAINTERS: Partial<Record<ShotMode, Painter>> = {
 
 const DEFAULT_SCALE = 8;
 
-/** The scale, lowered until the area fits into the largest picture that the device can paint. */
+/** The scale, reduced if the picture would otherwise be larger than the device can paint. */
 export function limitScale({ width, height }: Size, scaleNum = DEFAULT_SCALE): number {
   const side = getMaxImageSize();
   const limits = { maxWidth: side, maxHeight: side };
@@ -75,7 +75,7 @@ export function limitScale({ width, height }: Size, scaleNum = DEFAULT_SCALE): n
   return scale * canvasFit({ width: scale * width, height: scale * height });
 }
 
-/** Nothing when there is no such display. */
+/** Returns null if there are no such displays. */
 export async function shootDisplays(
   context: CanvasContext,
   options: ShotOptions = {},

@@ -7,15 +7,15 @@ import { type Look, prepareStage } from './stage';
 export interface PaintOptions extends Look {
   /** In the world. */
   area: Rect;
-  /** Pixels a unit of the world. */
+  /** How many pixels a unit of the world gets. */
   scale: number;
-  /** Pixels around the area. */
+  /** In pixels, around the area. */
   padding?: number;
-  /** What becomes of the parts of a pixel at the far sides. */
+  /** How the picture's size is rounded to whole pixels. */
   rounding?: (length: number) => number;
 }
 
-/** A picture of the displays alone, as they lie in the area, on a transparent ground. */
+/** Paints only the given displays, at their places in the area, on a transparent background. */
 export async function paintDisplays(
   context: CanvasContext,
   displays: readonly Display[],
@@ -38,5 +38,5 @@ export async function paintDisplays(
   }
 }
 
-/** Noise in the last digits makes no pixel. */
+/** Rounded, so that errors in the last digits don't add a pixel. */
 const settledLength = (length: number) => (Number.isFinite(length) ? Number(length.toFixed(3)) : 0);

@@ -4,7 +4,7 @@ import { calcObjsBounds, getDisplaysBounds } from '../../displays/display-bounds
 import { boundsToRect } from '../../geometry/rects';
 import type { Bounds, Rect } from '../../geometry/types';
 
-/** Without the noise that the way over the screen's coordinates leaves in the last digits. */
+/** The bounds as a rectangle, without rounding errors from the conversion through screen coordinates. */
 export function settledRect(bounds: Bounds): Rect {
   const { x, y, width, height } = boundsToRect(bounds);
   return { x: settled(x), y: settled(y), width: settled(width), height: settled(height) };

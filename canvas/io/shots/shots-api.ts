@@ -26,11 +26,11 @@ interface PartShotOptions extends TypeFilter {
 interface LayerShotOptions extends PartShotOptions {
   targetSize?: Partial<Size>;
   withStroke?: boolean;
-  /** The whole world, with the design where it lies. */
+  /** Shows the whole world, with the design at its place. */
   onlyViewportArea?: boolean;
 }
 
-/** Pictures of displays, without anything else that the canvas shows. */
+/** Pictures of displays only, without anything else on the canvas. */
 export function shotsApi(context: CanvasContext) {
   const { scene, selection, view } = context;
 
@@ -103,7 +103,7 @@ export function shotsApi(context: CanvasContext) {
     ) => displaysRect(resolveDisplays(context, displays), relativeEle ?? view.displayLayer),
     getDisplayLayerBounds: () => layerRect(),
 
-    /** The caller destroys the container with the copies when it has painted them. */
+    /** The caller has to destroy the container with the copies after painting them. */
     async cloneDisplaysForShot(displays: readonly Display[]) {
       const clonedDisplays = displays.flatMap((display) => copyDisplay(context, display) ?? []);
       const tempContainer = new Container({ children: clonedDisplays });

@@ -12,36 +12,36 @@ import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 import { flattenOutputElements } from '../output-displays';
 
-/** How the displays of a picture look, where that is otherwise than on the canvas. */
+/** How displays look in a picture, if that differs from the canvas. */
 export interface Look {
-  /** Every shape has this colour. */
+  /** Gives every shape this colour. */
   tintColor?: number;
-  /** Every shape is filled. */
+  /** Fills every shape. */
   forceFill?: boolean;
-  /** Each display is mirrored about its own centre: "x", "y" or "xy". */
+  /** Mirrors each display about its own centre: "x", "y" or "xy". */
   flipEach?: string;
-  /** Every outline shows, however thin it is. */
+  /** Makes even the thinnest outline visible. */
   ensureOnePxWidth?: boolean;
-  /** Also what is hidden on the canvas. */
+  /** Includes displays that are hidden on the canvas. */
   showHidden?: boolean;
 }
 
-/** What a picture is painted from: displays side by side, in the world's coordinates. */
+/** The content of a picture: displays side by side, in world coordinates. */
 export interface Stage {
   content: Container;
-  /** Everything is on the canvas again as it was. */
+  /** Puts everything back on the canvas as it was. */
   close(): void;
 }
 
 type Highlighted = Display & { highlightBound?(): void };
 
-/** A new display that looks the same, drawn as finely as its new place asks for; one with a look is for a picture. */
+/** A copy that looks the same, with curves cut for its new place. With a look, the copy is for a picture. */
 export function copyDisplay({ scene }: CanvasContext, display: Display, look?: Look): Display | undefined {
   const record = scene.record(display, { texture: true });
   const { offsetX: x, offsetY: y } = record;
   const patch: DisplayPatch = { ...record, x, y, viewType: display.viewType, enableFill: display.enableFill };
   if (look && (look.tintColor !== undefined || record.layerColor)) {
-    // The canvas shows pale layers darker than they are.
+    // The canvas darkens the colours of pale layers. A picture shows the real colour.
     const color = look.tintColor ?? colorToNumber(record.layerColor);
     Object.assign(patch, { layerColor: '', lineColor: color, fillColor: color });
   }
@@ -54,14 +54,14 @@ export const toHex = (color: number) => `#${color.toString(16).padStart(6, '0')}
 interface Part {
   display: Display;
   copy?: Display;
-  /** Mirrors what the part belongs to. */
+  /** Mirrors the part together with the display to which it belongs. */
   flip?: Matrix;
   isShown: boolean;
 }
 
 /**
- * Puts copies of the displays onto a stage, scaled to pixels. Pictures come themselves, since a copy would need their
- * memory again: so the stage has to be closed before anybody else sees the canvas.
+ * Puts copies of the displays on a stage, scaled to pixels. Pictures are moved there themselves, as copies would need their
+ * memory again. So the stage has to be closed before the canvas is next shown.
  */
 export async function prepareStage(
   context: CanvasContext,
@@ -90,7 +90,7 @@ export async function prepareStage(
   });
   try {
     await Promise.all(parts.map(({ display, copy = display }) => copy.asyncRenderComputeTask()));
-    // Last, since photos take their time.
+    // Checked last, as loading photos takes a while.
     await context.surface.whenPaintable();
   } catch (error) {
     content.destroy({ children: true });
@@ -98,7 +98,7 @@ export async function prepareStage(
   }
 
   return () => {
-    // The frame around a picture under the pointer is no part of it.
+    // Removes the frame that highlights the display under the pointer.
     context.hover.clear();
     const borrowed = parts.flatMap((part, order) =>
       part.copy || part.display.destroyed ? [] : borrow(context, part, order),
@@ -114,7 +114,9 @@ export async function prepareStage(
   };
 }
 
-/** Moves a display into a frame that shows it where it was, and back to its place among its neighbours. */
+/**
+ * Moves a display into a container that shows it at the same place. `giveBack` returns it to its place among its neighbours.
+ */
 function borrow({ view }: CanvasContext, { display, flip, isShown }: Part, order: number) {
   const { parent, visible, renderable } = display;
   const index = parent?.getChildIndex(display) ?? 0;
@@ -122,7 +124,7 @@ function borrow({ view }: CanvasContext, { display, flip, isShown }: Part, order
   if (parent) setTransformFromMatrix(node, matrixIn(parent, view));
   if (flip) applyWorldMatrix(node, flip);
   node.addChild(display);
-  // One whose copies are tried out isn't drawn on the canvas, and is part of the design all the same.
+  // A display isn't drawn on the canvas while copies of it are previewed, but it still belongs to the design.
   Object.assign(display, { visible: isShown, renderable: true });
   return {
     node,

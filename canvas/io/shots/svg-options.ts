@@ -3,7 +3,7 @@ import type { Rect } from '../../geometry/types';
 import type { SvgGenerationOptions } from '../svg/svg-generation';
 import { type Look, toHex } from './stage';
 
-/** What a picture shows of the world, and how large. */
+/** The part of the world that a picture shows, and its size. */
 export interface Painting {
   area: Rect;
   scale: number;
@@ -12,7 +12,7 @@ export interface Painting {
   look: Look;
 }
 
-/** Everything that has a colour gets the same one. */
+/** Gives the same colour to everything that has one. */
 const tintRules = (color: string) => [
   `[stroke="none"]:not([fill="none"]) { fill: ${color} }`,
   `[fill="none"]:not([stroke="none"]) { stroke: ${color} }`,

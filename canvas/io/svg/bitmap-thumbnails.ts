@@ -6,23 +6,26 @@ import { limitSize, type SizeLimits } from '../../geometry/sizes';
 import type { Size } from '../../geometry/types';
 
 export interface BitmapExtraOptions {
-  /** Documents hold pictures of the size that they are shown with. */
+  /** Reduces pictures in the document to the size at which they are shown. */
   enabled?: boolean;
-  /** "rendered" counts from the display's size, "original" from the picture's. */
+  /** "rendered" is relative to the display's size, "original" to the picture's. */
   sizeMode?: 'original' | 'rendered';
   sizeFit?: SizeLimits;
   renderedScale?: number;
-  /** Keeps the small pictures until the display changes. */
+  /** Keeps the reduced pictures until the display changes. */
   urlCache?: boolean;
   urlCacheImgSize?: Size;
 }
 
 const CACHED_SIZE = { width: 64, height: 64 };
 
-/** By display, with the state of its picture that they show. */
+/** The reduced picture of each display, with the number of the display's state that it shows. */
 const bitmapThumbnailUrlCache = new WeakMap<BitmapDisplay, { data: string; dirtyId: number }>();
 
-/** Spares a photo that is shown as it is stored a canvas of its full size, which takes a tenth of a second. */
+/**
+ * The picture itself, if it can be used without painting it first. For a photo, that would need a full-size canvas and a
+ * tenth of a second.
+ */
 function plainImage(bitmap: BitmapDisplay) {
   const { maskObject, filterList, isCoarse } = bitmap;
   return maskObject || isCoarse || filterList.includes('dot') ? undefined : bitmap.getTextureImageSource();
@@ -35,7 +38,7 @@ export class SvgPictures {
     private readonly viewScale: number,
   ) {}
 
-  /** What one sees of the picture: its effects, and of its mask what that leaves. */
+  /** The picture as it is shown, with its effects and cut by its mask. */
   imageOf(
     bitmap: BitmapDisplay,
     limits: Partial<Size> & SizeLimits = this.options.sizeFit ?? {},

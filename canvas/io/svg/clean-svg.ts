@@ -3,7 +3,10 @@ import { harmlessCss } from './harmless-css';
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 
-/** What the import reads. All else could run, fetch or change the drawing, or it shows nothing here. */
+/**
+ * The elements that the import reads. Others are removed: they could run, load or change something, or they would show
+ * nothing.
+ */
 const READ_ELEMENTS: ReadonlySet<string> = new Set([
   ...['svg', 'g', 'a', 'switch', 'defs', 'symbol', 'use', 'style'],
   ...['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon', 'image'],
@@ -11,10 +14,10 @@ const READ_ELEMENTS: ReadonlySet<string> = new Set([
   ...['linearGradient', 'radialGradient', 'stop', 'clipPath', 'mask', 'pattern'],
 ]);
 
-/** Which addresses an element may keep. */
+/** The elements that may keep an address, and which ones. */
 const KEPT_ADDRESSES: Readonly<Record<string, (address: string) => boolean>> = {
   image: isImageDataURL,
-  // Not for the browser: the import takes these apart itself.
+  // The import itself resolves these. The browser never follows them.
   use: () => true,
   textPath: (address) => address.startsWith('#'),
   linearGradient: (address) => address.startsWith('#'),
@@ -22,8 +25,8 @@ const KEPT_ADDRESSES: Readonly<Record<string, (address: string) => boolean>> = {
 };
 
 /**
- * Takes out all that would run or load elsewhere. What was parsed is cleaned itself; what lies in a page is copied into
- * a document where nothing runs first.
+ * Removes everything that would run code or load something. A parsed document is cleaned in place. An element of a page is
+ * first copied into a document where nothing runs.
  */
 export function cleanSvg(source: Element): SVGSVGElement {
   let root = source as SVGSVGElement;
@@ -41,7 +44,7 @@ export function cleanSvg(source: Element): SVGSVGElement {
 
 function cleanElement(element: Element): void {
   const { attributes, localName: kind } = element;
-  // From the end, since some go.
+  // From the end, as attributes are removed on the way.
   for (let at = attributes.length - 1; at >= 0; at--) {
     const attribute = attributes[at]!;
     const { localName, value } = attribute;
@@ -55,7 +58,7 @@ function cleanElement(element: Element): void {
   if (kind === 'switch') keepFirstChoice(element);
 }
 
-/** Of the parts of a `switch` one sees the first that suits. */
+/** Keeps only the first part of a `switch` that matches, as browsers show only that. */
 function keepFirstChoice(element: Element): void {
   const suits = (part: Element) => {
     const languages = part
@@ -74,13 +77,13 @@ function keepFirstChoice(element: Element): void {
   for (const part of parts) if (part !== shown) part.remove();
 }
 
-/** Of `use` elements, images and gradients. */
+/** The address in a `use` element, an image or a gradient. */
 export function readHref(element: Element): string {
   const address =
     element.getAttribute('href') ?? element.getAttributeNS('http://www.w3.org/1999/xlink', 'href');
   return (address ?? '').trim();
 }
 
-/** The element that a computed paint, clip path or mask names. */
+/** The id of the element to which a computed paint, clip path or mask refers. */
 export const readUrlId = (reference: string): string | undefined =>
   /^url\(["']?#(.*?)["']?\)/.exec(reference)?.[1];

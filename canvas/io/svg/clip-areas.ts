@@ -34,12 +34,12 @@ export function combineAreas(one: Area, other: Area, operation: Operation): Area
   try {
     return combine(one, other, operation);
   } catch {
-    // The kit fails for some curves that cross themselves.
+    // The kit fails for some curves that cross themselves, so they are replaced by lines.
     return combine(straightened(one), straightened(other), operation);
   }
 }
 
-/** In pairs: one that grows with every step makes each further step slower. */
+/** Unites neighbours first, then their results. Adding one area after the other would make each step slower. */
 export function uniteAreas(areas: readonly Area[]): Area {
   const united = [...areas];
   for (let gap = 1; gap < united.length; gap *= 2) {
@@ -74,7 +74,7 @@ export function hidesBox({ data }: Area, box: Rect, toDrawing: Matrix): boolean 
   return !rectsOverlap(x, y, width, height, bounds.x, bounds.y, bounds.width, bounds.height);
 }
 
-/** Most clip paths are the frame of the whole drawing, within which everything lies. */
+/** Whether the clip path is a rectangle around everything. Most clip paths are just the frame of the whole drawing. */
 function isFrameAround(clip: Area, { x, y, width, height }: Rect): boolean {
   const { contours, bounds } = outlineOf(clip.data, TOLERANCE);
   const isCorner = (value: number, low: number, size: number) =>
@@ -84,7 +84,7 @@ function isFrameAround(clip: Area, { x, y, width, height }: Rect): boolean {
     contours[0]!.every((value, at) =>
       at % 2 === 0 ? isCorner(value, bounds.x, bounds.width) : isCorner(value, bounds.y, bounds.height),
     ) &&
-    // The corners of half a frame are corners, too.
+    // The corners of half a frame, a triangle, would pass the test above, too.
     polygonArea(contours[0]!) > 0.9 * bounds.width * bounds.height;
   return (
     isRect &&
@@ -96,8 +96,8 @@ function isFrameAround(clip: Area, { x, y, width, height }: Rect): boolean {
 }
 
 /**
- * What a clip path of the drawing leaves of an element's outline: a part of the area, or of the bare lines. `toDrawing`
- * leads from the element. Answers nothing when all is left.
+ * The part of an element's outline, or of its lines, that a clip path leaves visible. `toDrawing` leads from the element's
+ * coordinates to the drawing's. Undefined if everything is visible.
  */
 export function clipOutline(
   outline: Area,
@@ -107,7 +107,7 @@ export function clipOutline(
     const whole = movedArea(outline, toDrawing);
     const { contours, bounds } = outlineOf(whole.data, TOLERANCE);
     if (isFrameAround(clip, bounds)) return undefined;
-    // Lines are filled with black unless the drawing says something else, and stay lines.
+    // Without a fill in the drawing, SVG fills lines with black. They are treated as lines anyway.
     const isArea = isFilled && !areBareLines(contours);
     const left = isArea ? combineAreas(whole, clip, 'INTERSECT') : linesWithin(contours, clip);
     return left && movedArea(left, invertMatrix(toDrawing));
@@ -117,11 +117,14 @@ export function clipOutline(
   }
 }
 
-/** A line along the edge of its clip path is one inside or outside of a shape, half of which one sees. */
+/**
+ * A line along the edge of its clip path counts as visible. This is how a stroke on one side of a shape is drawn: half of it
+ * can be seen.
+ */
 const isOnEdge = (point: Point, area: readonly Contour[]) =>
   (nearestOnPolylines(point, area)?.distance ?? Number.POSITIVE_INFINITY) < 2 * TOLERANCE;
 
-/** Nothing when all of them lie there. */
+/** The parts of the lines that lie in the area. Undefined if all of them do. */
 function linesWithin(lines: readonly Contour[], { data, fillRule }: Area): Area | undefined {
   const area = outlineOf(data, TOLERANCE).contours;
   const parts: string[] = [];
@@ -148,7 +151,7 @@ function linesWithin(lines: readonly Contour[], { data, fillRule }: Area): Area 
   return isWhole ? undefined : { data: parsePathString(parts.join('')), fillRule: FillRule.NONZERO };
 }
 
-/** Where on the line from 0 to 1 the edges of the area cross it. */
+/** The places where the edges of the area cross the line. 0 is its start and 1 its end. */
 function crossings([x, y, toX, toY]: [number, number, number, number], area: readonly Contour[]): number[] {
   const [dx, dy] = [toX - x, toY - y];
   const found: number[] = [];

@@ -10,15 +10,15 @@ import type { PictureMask } from './fade-picture';
 
 const log = createTaggedLogger('[svg]');
 
-/** What is painted darker in a mask hides. */
+/** Parts of a mask that are darker than this hide the element. */
 const DARK = 0.1;
-/** What paints in a mask. */
+/** The elements that are painted in a mask. */
 const PARTS = 'path, rect, circle, ellipse, line, polyline, polygon, text, image';
 
-/** How the elements of a drawing are read. */
+/** Functions that read the elements of a drawing. */
 interface ElementReader {
   transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix;
-  /** In the element's own coordinates; nothing for groups. */
+  /** The outline in the element's own coordinates. Undefined for groups. */
   outlineOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): PathData | undefined;
 }
 
@@ -26,9 +26,9 @@ interface Part extends Area {
   isHole: boolean;
 }
 
-/** What the clip paths and masks of a drawing leave of its elements. */
+/** Applies the clip paths and masks of a drawing. */
 export class ClipReferences {
-  /** Hundreds of elements may share one that takes a second to compute. */
+  /** The last area of each clip path. It may take a second to compute, and hundreds of elements may use it. */
   private readonly lastAreas = new Map<Element, { place: string; area: Area }>();
 
   constructor(
@@ -36,7 +36,10 @@ export class ClipReferences {
     private readonly reader: ElementReader,
   ) {}
 
-  /** What those of the element leave of what is left by those around it. One that is no plain area hides nothing. */
+  /**
+   * The area that the element's clip path and mask leave of `around`, which is the area left by the elements around it. A
+   * clip path that can't be computed as an area hides nothing.
+   */
   clipOf(
     element: SVGGraphicsElement,
     style: CSSStyleDeclaration,
@@ -44,19 +47,21 @@ export class ClipReferences {
     around?: Area,
     known = new Set<Element>(),
   ): Area | undefined {
-    // The canvas's own masks put strokes on one side of a shape, which it reads from elsewhere.
+    // Masks that the canvas itself has written only put a stroke on one side of a shape. The import reads that from an
+    // attribute.
     const mask = element.hasAttribute('data-stroke-alignment') ? 'none' : style.mask;
     return [style.clipPath, mask].reduce((left, reference) => {
       const id = readUrlId(reference);
       const target = id && this.content.querySelector(`:is(clipPath, mask)[id="${CSS.escape(id)}"]`);
       if (!(target instanceof SVGClipPathElement || target instanceof SVGMaskElement)) return left;
-      // Once is enough: where each names the next one twice, a few lines would take for ever.
+      // Each target is applied only once. In a malicious file each one could refer to the next one twice, which would take
+      // forever.
       if (known.has(target)) return left;
       known.add(target);
       try {
         const own = this.areaOf(target, element, matrix);
         const both = left ? combineAreas(left, own, 'INTERSECT') : own;
-        // It may have one itself, or even be its own.
+        // A clip path may have a clip path itself, or even refer to itself.
         return this.clipOf(element, getComputedStyle(target), matrix, both, known);
       } catch (error) {
         log.warn('A clip path could not be applied:', error);
@@ -65,17 +70,17 @@ export class ClipReferences {
     }, around);
   }
 
-  /** A mask of one even grey, as converters of PDF files write them, makes an element transparent. */
+  /** The opacity that a mask with a single, evenly grey part gives an element. Files converted from PDF use this. */
   opacityOf(style: CSSStyleDeclaration): number {
     const { mask, part } = this.singlePartOf(style) ?? {};
-    // Pictures and letters have no even grey.
+    // Pictures and letters aren't evenly grey.
     if (!(part instanceof SVGGeometryElement)) return 1;
     const isCovering = mask!.querySelector('[filter]') || getComputedStyle(mask!).maskType === 'alpha';
     const light = (isCovering ? opacityOf : brightnessOf)(getComputedStyle(part));
     return light < DARK ? 1 : light;
   }
 
-  /** The element's mask if that is a single picture. */
+  /** The element's mask, if it consists of a single picture. */
   pictureMasksOf(element: SVGGraphicsElement, style: CSSStyleDeclaration, matrix: Matrix): PictureMask[] {
     const { mask, part } = this.singlePartOf(style) ?? {};
     if (!(part instanceof SVGImageElement)) return [];
@@ -111,11 +116,11 @@ export class ClipReferences {
     return area;
   }
 
-  /** In a mask, the light of its parts decides. */
+  /** The parts of a clip path or mask. In a mask, dark parts are holes. */
   private partsOf(element: SVGGraphicsElement, around: Matrix, lightAround?: typeof opacityOf): Part[] {
     const { localName, children } = element;
     const style = getComputedStyle(element);
-    // Converters of PDF files have a filter make white of all that covers.
+    // Files converted from PDF use a filter that turns every covered area white.
     const lightOf = lightAround && style.filter !== 'none' ? opacityOf : lightAround;
     if (style.display === 'none') return [];
     if (localName === 'text' || localName === 'image') throw new Error(`it has a ${localName}`);
@@ -131,7 +136,7 @@ export class ClipReferences {
   }
 }
 
-/** From a clip path or mask to the drawing. */
+/** The matrix from a clip path's or mask's coordinates to the drawing's. */
 function contentMatrix(
   { baseVal: units }: SVGAnimatedEnumeration,
   element: SVGGraphicsElement,
@@ -142,7 +147,7 @@ function contentMatrix(
   return multiplyMatrices(matrix, { a: width, b: 0, c: 0, d: height, tx: x, ty: y });
 }
 
-/** Holes count for what was painted before them. */
+/** A hole only affects parts that were painted before it. */
 function joinParts(parts: readonly Part[]): Area {
   let whole: Area | undefined;
   for (let at = 0, end = 0; at < parts.length; at = end) {
@@ -157,7 +162,7 @@ function joinParts(parts: readonly Part[]): Area {
 
 function opacityOf({ fill, fillOpacity }: CSSStyleDeclaration): number {
   if (fill === 'none') return 0;
-  // A gradient shows some of what lies below.
+  // A gradient counts as opaque, as it shows at least some of what lies below the mask.
   return (readCssColor(fill)?.alpha ?? 1) * Number.parseFloat(fillOpacity || '1');
 }
 

@@ -2,16 +2,16 @@ import { Color } from 'pixi.js';
 import { createCanvas } from '../../displays/bitmap/plain-canvas';
 
 export interface CssColor {
-  /** 24-bit RGB. */
+  /** As 24-bit RGB. */
   color: number;
   alpha: number;
 }
 
-/** Drawings have thousands of shapes and few colours. */
+/** Results are kept, as drawings have thousands of shapes but few colours. */
 const MOST_KEPT = 1000;
 const kept = new Map<string, CssColor | undefined>();
 
-/** Nothing for "none" and whatever else is no colour. */
+/** The colour of a CSS text. Undefined for "none" and other texts that are no colour. */
 export function readCssColor(text: string): CssColor | undefined {
   if (kept.has(text)) return kept.get(text);
   if (kept.size >= MOST_KEPT) kept.clear();
@@ -30,7 +30,7 @@ function parse(text: string): CssColor | undefined {
   }
 }
 
-/** The kinds that the browser leaves in a colour space of their own, such as `color(display-p3 r g b / a)`. */
+/** Colours that the browser doesn't convert to RGB, such as `color(display-p3 r g b / a)`. */
 const OTHER_SPACE = /^((?:color|(?:ok)?(?:lab|lch))\([^/]*)(?:\/(.*))?\)$/;
 
 function toRgb(text: string): string {
@@ -54,7 +54,7 @@ const colorNumToHex = (color: number): string =>
 
 const colorStrToNum = (text: string): number => cssColorToNumber(text) ?? 0;
 
-/** Which layer a colour belongs to. Every colour is a layer of its own. */
+/** The layer for a colour. Every colour has a layer of its own. */
 export const LayerColorUtil = {
   converToLayerColor: (color: string): string => color,
   convertFillColor: (_color: string): boolean => false,

@@ -19,9 +19,9 @@ import type { SvgElementRecord } from './svg-writer';
 type Drawn = OutlinedDisplay & { getSVGShape(options?: SvgShapeOptions): SvgShape; fillRule?: FillRule };
 
 interface KindOfElement {
-  /** As its shape, which its transform puts in its place. */
+  /** Writes the display's own shape, with its transform. */
   shape(display: never, options: SvgDataOptions): SvgElementRecord | undefined;
-  /** In the print view, where strokes keep their width whatever the display's scale. */
+  /** For the print view, where strokes keep their width at any scale. */
   print(display: never, options: SvgDataOptions): SvgElementRecord | undefined;
 }
 
@@ -33,7 +33,7 @@ const picture: KindOfElement = {
     const image = pictureElement(display, options);
     if (!display.isFillStyleVisible() && !display.isStrokeStyleVisible()) return group([image]);
     const outline = (display as Drawn & { getOutlinePathData(): PathData }).getOutlinePathData();
-    // A faint picture has none. Its stroke would be a dot.
+    // A faint picture has no outline. A stroke without a path would be drawn as a dot.
     return group([image, outline.commands.length > 0 ? paintedPaths(display, options, outline) : undefined]);
   },
 };
@@ -56,7 +56,7 @@ const KINDS: Readonly<Record<string, KindOfElement>> = {
   [DisplayType.TEXT]: text,
 };
 
-/** The element that shows a display elsewhere; nothing for what shows nothing. */
+/** The SVG element for a display. Undefined if the display shows nothing. */
 export function displayToSvg(display: Display, options: SvgDataOptions = {}): SvgElementRecord | undefined {
   const kind = isComposed(display) ? composed : (KINDS[display.type] ?? graphic);
   return kind[display.viewType === ViewType.PRINT ? 'print' : 'shape'](display as never, options);
@@ -90,12 +90,12 @@ function shapeElement(display: Drawn, options: SvgDataOptions): SvgElementRecord
 function pictureElement(display: Drawn, options: SvgDataOptions): SvgElementRecord {
   const { tag, attrs } = display.getSVGShape(options);
   const transform = transformOf(display, options);
-  // Fewer pixels may be stored than the picture counts, in another ratio.
+  // The stored picture may have fewer pixels than the original, and a slightly different ratio.
   const own = { fill: 'none', preserveAspectRatio: 'none', 'vyx:image': true };
   return { tag, attrs: { transform, ...attrs, ...own } };
 }
 
-/** Fill and stroke along the display's outline: one path where that shows the same, else one for each. */
+/** The display's fill and stroke. They share one path if that looks the same, else each gets its own. */
 function paintedPaths(
   display: Drawn,
   options: SvgDataOptions,
@@ -103,11 +103,11 @@ function paintedPaths(
 ): SvgElementRecord | undefined {
   const { fill, stroke } = display.displayStyle ?? {};
   const hasGradient = isGradientPaint(fill) || isGradientPaint(stroke);
-  // What keeps a stroke outside of the path would hide the fill.
+  // The mask that keeps a stroke outside of the path would also hide the fill.
   const isOutside = stroke?.alignment === 1 && display.isStrokeStyleVisible() && display.isFillStyleVisible();
   const rule = display.fillRule === FillRule.EVENODD ? { 'fill-rule': FillRule.EVENODD } : {};
   const matrix = matrixOfDisplay(display, options);
-  // Where a contour ends in its beginning, the canvas strokes a corner as anywhere else.
+  // Closes contours whose ends meet. The canvas strokes a corner there, too.
   const closed = display.isStrokeStyleVisible() ? outline.clone().closeMeetingEnds() : outline;
   if (options.tryMergeFillAndStroke && !hasGradient && !isOutside) {
     const d = closed.clone().transform(matrix).toString();
@@ -115,7 +115,8 @@ function paintedPaths(
     return { tag: 'path', attrs: { d: strokablePath(d, attributes, options), ...attributes, ...rule } };
   }
 
-  // A stroke is as wide on a scaled display: its path is written scaled, and its element only turned and moved.
+  // Strokes keep their width on a scaled display. So the scale is written into the path, and the element's transform only
+  // moves and turns it.
   const frame = scaleAndSkew(matrix);
   const strokePath = closed.clone().transform(frame);
   if (isGradientPaint(stroke)) strokePath.convertZeroSizePath();
@@ -154,7 +155,7 @@ export function linearizeOversizeStroke(d: string, strokeWidth: number): string 
   const path = parsePathString(d);
   const { width, height } = path.getCurveBounds();
   if (strokeWidth > width || strokeWidth > height) return path.convertToLines().toString();
-  // Part of it may be as small, such as the dot of a letter.
+  // Some contours may still be that small, such as the dot of a letter.
   const line = withoutTightCurves(path, strokeWidth);
   return line === path ? d : line.toString();
 }

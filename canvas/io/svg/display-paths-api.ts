@@ -6,7 +6,7 @@ import { type ToPathOptions, toPath } from './display-to-path';
 
 export function displayPathsApi(context: CanvasContext) {
   return {
-    /** A path text for each display, in the world: its outline when accuracy is preferred, else the box around it. */
+    /** A path text for each display, in the world: its exact outline if that is preferred, else the box around it. */
     async getDisplaysPath(
       query: DisplayQuery,
       { prefer, ...options }: ToPathOptions & { prefer?: string } = {},

@@ -16,12 +16,12 @@ export interface DisplayPath {
   matrix?: Matrix;
 }
 
-/** The display's outline in its own coordinates; of a text all signs. */
+/** The display's outline in its own coordinates. For a text, this includes all signs. */
 export function displayToPathCommands(display: OutlinedDisplay): PathData {
   return display.toPathData();
 }
 
-/** Each sign of a text by itself, any other display as one. */
+/** One path for each sign of a text, or for the whole display if it is no text. */
 export function displayPathList(
   display: OutlinedDisplay,
   { relativeObj }: { relativeObj?: Container } = {},
@@ -45,19 +45,19 @@ type PathEffect = (path: PathData) => unknown;
 
 export interface ToPathOptions {
   relativeObj?: Container;
-  /** The outline, or the box around it: upright, or turned as the display is. */
+  /** The outline, the upright box, or the box that is turned with the display. */
   pathType?: 'path' | 'path-box' | 'path-rotated-box';
   withStroke?: boolean;
-  /** The edge of a picture, not the outline of what one sees of it. */
+  /** Uses the edge of a picture instead of the outline of its visible parts. */
   useImageBounds?: boolean;
-  /** Each changes the path. One that fails is left out. */
+  /** Each one changes the path. If one fails, it is skipped. */
   pathEffects?: readonly PathEffect[];
 }
 
-/** Less is no rotation. */
+/** In radians. Smaller angles count as no rotation. */
 const SMALLEST_TURN = 1e-6;
 
-/** One path for the display, as others show or cut it. */
+/** The display as a single path, for other programs or for cutting. */
 export async function toPath(
   display: OutlinedDisplay,
   {

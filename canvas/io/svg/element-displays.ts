@@ -10,9 +10,9 @@ import { readSvgPoints } from '../../displays/svg-shape';
 import type { FillRule } from '../../geometry/fill-rule';
 import { readHref } from './clean-svg';
 
-/** What shows an element, and how it takes the element's geometry. */
+/** How the display for an element is made, and how it takes over the element's geometry. */
 interface ElementKind {
-  /** Nothing for what the canvas can't show. */
+  /** Undefined if the canvas can't show the element. */
   create(element: never, style: CSSStyleDeclaration): Container | undefined;
   embed?(display: never, element: never, style: CSSStyleDeclaration): void;
 }
@@ -33,7 +33,7 @@ const polyline = kind<SVGPolylineElement, LineDisplay | PathDisplay>(
   },
 );
 
-/** A box or an ellipse without height isn't even a line. */
+/** Whether a side is 0. SVG doesn't draw such a box or ellipse, not even as a line. */
 const isFlat = (...sides: SVGAnimatedLength[]) => sides.some(({ baseVal }) => !(baseVal.value > 0));
 
 const rect = kind<SVGRectElement, RectDisplay | PathDisplay>(
@@ -49,7 +49,7 @@ const rect = kind<SVGRectElement, RectDisplay | PathDisplay>(
   },
 );
 
-/** By the local name of the element. What isn't here is left out with all that it holds. */
+/** By the element's local name. Other elements are left out, with everything inside of them. */
 export const ELEMENT_KINDS: Readonly<Record<string, ElementKind>> = {
   svg: group,
   g: group,
@@ -85,7 +85,7 @@ export const ELEMENT_KINDS: Readonly<Record<string, ElementKind>> = {
   }),
 };
 
-/** A drawing can say how finely its curves are to be cut. */
+/** A drawing may have settings for how finely its curves are cut into lines. */
 function createPath(element: SVGPathElement): PathDisplay {
   const setting = outermost(element).dataset.curveSetting;
   if (setting === undefined) return new PathDisplay();
@@ -93,7 +93,7 @@ function createPath(element: SVGPathElement): PathDisplay {
     const curveSetting: unknown = JSON.parse(setting);
     if (isRecord(curveSetting)) return new CurvePathDisplay({ curveSetting });
   } catch {
-    // As if it said nothing more.
+    // Unreadable settings are ignored.
   }
   return new CurvePathDisplay();
 }
@@ -104,7 +104,9 @@ function outermost(element: SVGElement): SVGElement {
   return svg;
 }
 
-/** Half axes of the corners: a missing one is as the other, and none is larger than half the side. */
+/**
+ * The radii of a rectangle's corners. If one is missing, it is the same as the other. Neither is larger than half the side.
+ */
 export function readRectRadii(
   { width, height }: SVGRectElement,
   style: CSSStyleDeclaration,

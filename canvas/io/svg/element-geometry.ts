@@ -7,14 +7,14 @@ const GEOMETRY: Readonly<Record<string, readonly string[]>> = {
   path: ['d'],
 };
 
-/** Writes into the attributes of an element what they lack, as they are all that its display reads. */
+/** Completes the attributes of an element, as its display reads nothing else. */
 export function completeGeometry(element: Element, style: CSSStyleDeclaration): void {
   adoptCssGeometry(element, style);
   if (element instanceof SVGEllipseElement) completeRadii(element);
   if (style.stroke !== 'none' && style.strokeLinecap !== 'butt') lengthenDots(element, style);
 }
 
-/** Style sheets may say where a shape lies, and how large it is. */
+/** The place and size of a shape may also come from style sheets. */
 function adoptCssGeometry(element: Element, style: CSSStyleDeclaration): void {
   for (const name of GEOMETRY[element.localName] ?? []) {
     if (element.hasAttribute(name)) continue;
@@ -24,7 +24,7 @@ function adoptCssGeometry(element: Element, style: CSSStyleDeclaration): void {
   }
 }
 
-/** One alone counts for both. */
+/** If only one radius is given, it counts for both. */
 function completeRadii(ellipse: SVGEllipseElement): void {
   const { rx, ry } = ellipse;
   if (!ellipse.hasAttribute('ry')) ry.baseVal.value = rx.baseVal.value;
@@ -33,24 +33,27 @@ function completeRadii(ellipse: SVGEllipseElement): void {
 
 const NUMBER = String.raw`[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][-+]?\d+)?`;
 const GAP = String.raw`(?:[\s,]+|(?=[-+.]))`;
-/** Capitals name a place: "H0" is a line to the edge of the drawing. */
+/** Commands without any length. Absolute ones, in capitals, are left out: "H0" draws a line to the drawing's edge. */
 const NOWHERE = String.raw`(?:[hv]\s*0|l\s*0[\s,]+0|[zZ])`;
-/** Closed or not, nothing else is drawn there. */
+/** The contour ends here, closed or not. */
 const END = String.raw`(?:\s*[zZ])?(?=\s*(?:[mM]|$))`;
-/** The parts of a path that have no length. */
+/** Parts of a path without any length. */
 const DOTS = new RegExp(String.raw`([mM]\s*${NUMBER}${GAP}${NUMBER})\s*${NOWHERE}${END}`, 'g');
-/** The same with the place named twice. */
+/** The same, but written with the position given twice. */
 const REPEATED = new RegExp(
   String.raw`(M\s*(${NUMBER})${GAP}(${NUMBER}))\s*(?:L\s*\2${GAP}\3|H\s*\2|V\s*\3)${END}`,
   'g',
 );
 
-/** Lines without length are dots when their ends are round or square. Nothing could follow them: they get a hint of length. */
+/**
+ * Lines without length are drawn as dots if their ends are round or square. A laser couldn't follow them, so they get a tiny
+ * length.
+ */
 function lengthenDots(element: Element, { strokeWidth }: CSSStyleDeclaration): void {
   const length = Number.parseFloat(strokeWidth) / 100;
   if (element instanceof SVGPathElement) {
     const data = element.getAttribute('d') ?? '';
-    // And back: what follows may count from there.
+    // Returns to the starting point, as the next command may be relative to it.
     const dot = `$1h${length}m${-length} 0`;
     const drawn = data.replace(DOTS, dot).replace(REPEATED, dot);
     if (drawn !== data) element.setAttribute('d', drawn);

@@ -11,20 +11,23 @@ const log = createTaggedLogger('[svg]');
 
 const WIDEST_STROKE = 1000;
 
-/** What the elements around an element do to it, and what it does to itself. */
+/** What an element gets from the elements around it, and its own scale. */
 export interface SvgSurroundings {
   opacity: number;
-  /** Units of the drawing for one of the element's parent, and for one of its own. */
+  /** How many units of the drawing one unit has: for the element's parent, and for the element itself. */
   parentScale: number;
   scale: number;
 }
 
 export interface StyleOptions {
-  /** Multiplies the widths of strokes. */
+  /** A factor for the widths of strokes. */
   scale?: number;
 }
 
-/** Paints the display as its element is. Widths that the canvas has written itself are points already. */
+/**
+ * Gives the display the fill and stroke of its element. Strokes that the canvas itself has written already have their width
+ * in points.
+ */
 export function resolveSvgElementStyle(
   display: Display,
   element: Element,
@@ -42,7 +45,7 @@ export function resolveSvgElementStyle(
       ...resolved.gradient,
       stops: resolved.gradient.stops.map((stop) => ({ ...stop, alpha: stop.alpha * shown })),
     };
-    // Gradients are painted with the opacity of their stops alone.
+    // In a gradient, only the opacity of its stops counts.
     return { ...resolved, ...(gradient && { gradient }), visible, alpha: gradient ? 1 : shown };
   };
 
@@ -66,7 +69,7 @@ export function resolveSvgElementStyle(
   });
 }
 
-/** The colour or gradient that a computed `fill` or `stroke` means. */
+/** The colour or gradient of a computed `fill` or `stroke`. */
 export function resolveSvgPaint(text: string, element: Element, area: () => PaintedArea): Partial<Paint> {
   if (!text.startsWith('url')) {
     if (text.startsWith('context-')) log.warn('Unsupported paint type', text);
@@ -83,16 +86,16 @@ export function resolveSvgPaint(text: string, element: Element, area: () => Pain
   if (!isGradientElement(target)) return paint;
   const gradient = resolveGradientElement(target, area());
   if (gradient) return { paintType: 'gradient', gradient, color: paint.color };
-  // Without room or length to run along, it shows its last colour.
+  // If a gradient has no length or no area, SVG shows its last colour.
   const last = [...target.querySelectorAll('stop')].at(-1);
   return last ? { paintType: 'color', ...readCssColor(getComputedStyle(last).stopColor) } : paint;
 }
 
-/** What is wholly transparent, such as the ground of many drawings, paints nothing. */
+/** Treats a fully transparent paint as none. Many drawings have such a background. */
 const seenPaint = (paint: string, opacity: string) =>
   readCssColor(paint)?.alpha === 0 || Number.parseFloat(opacity) === 0 ? 'none' : paint;
 
-/** In the laser view a drawing begins as lines, each in the layer of its colour. */
+/** In the laser view, a new drawing consists of lines, each in the layer of its colour. */
 export function assignLayerColor(
   display: Display,
   style: CSSStyleDeclaration,
@@ -105,7 +108,7 @@ export function assignLayerColor(
   const fill = seenPaint(style.fill, style.fillOpacity);
   const text = stroke === 'none' ? fill : stroke;
   if (text === 'none' || opacity === 0) {
-    // A picture shows itself, whatever its element is painted with.
+    // A picture is visible even if its element has no fill or stroke.
     display.isValid = display.type === DisplayType.BITMAP;
     return;
   }

@@ -8,13 +8,16 @@ import type { Matrix } from '../../geometry/types';
 import { readHref } from './clean-svg';
 import { imageMatrix } from './view-boxes';
 
-/** A picture whose light says how much one sees of others: so converters of PDF files cut photos out. */
+/**
+ * A picture used as a mask: its brightness is the opacity of other pictures. Files converted from PDF cut out photos in this
+ * way.
+ */
 export interface PictureMask {
   image: SVGImageElement;
   toDrawing: Matrix;
 }
 
-/** Records of pictures tell no opacity: their pixels have to. */
+/** Applies an opacity to the picture's pixels, as its record has no field for that. */
 export async function fadePicture(
   display: BitmapDisplay,
   { opacity, masks, toDrawing }: { opacity: number; masks: readonly PictureMask[]; toDrawing: Matrix },
@@ -38,15 +41,15 @@ export async function fadePicture(
   }
   assertTakesPixels(canvas);
   const { width: originWidth, height: originHeight } = imageSize(picture);
-  // What is too large for the device is stored smaller, and lies where it did.
+  // The stored picture may be smaller if the device can't handle the original. Its place stays the same.
   display.parseJSON({ base64: toStoredPicture(canvas).base64, originWidth, originHeight });
   releaseCanvas(canvas);
   await display.ready;
 }
 
-/** Some write the light as grey levels, others as the opacity itself. */
+/** Converts a mask to opacity. Some files write it as grey levels, others as the opacity itself. */
 function asOpacity(light: HTMLImageElement): HTMLCanvasElement {
-  // Blank, one that is too large for the device would leave the photo whole.
+  // Reduced to what the device can paint. A blank mask would leave the photo unmasked.
   const { canvas, context } = createCanvas(fittedSize(imageSize(light)));
   context.drawImage(light, 0, 0, canvas.width, canvas.height);
   assertTakesPixels(canvas);

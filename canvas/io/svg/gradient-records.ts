@@ -3,8 +3,8 @@ import { getObjBoundAngleFromGlobalAngle, radToDeg } from '../../geometry/points
 import type { Matrix, Point, Rect } from '../../geometry/types';
 import type { Gradient, GradientStop } from '../../vocab/display-style';
 
-// A gradient of the canvas spans the box of its display. The matrices lead from the gradient's own coordinates to those
-// of the box, with whatever transforms it in between.
+// A gradient of the canvas covers the box of its display. The matrices lead from the gradient's own coordinates to those of
+// the box, including all transforms in between.
 
 export interface LinearAxis {
   x1: number;
@@ -13,7 +13,7 @@ export interface LinearAxis {
   y2: number;
 }
 
-/** Nothing when the gradient has no length to run along. */
+/** Undefined if the gradient has no length. */
 export function linearGradientRecord(
   { x1, y1, x2, y2 }: LinearAxis,
   matrix: Matrix,
@@ -24,7 +24,7 @@ export function linearGradientRecord(
   const dy = y2 - y1;
   const square = dx * dx + dy * dy;
   const { a, b, c, d } = invertMatrix(matrix);
-  // A skewed gradient runs across its bands, not along its axis.
+  // In a skewed gradient the colours change at right angles to its stripes, not along its axis.
   const slope = { x: (a * dx + b * dy) / square, y: (c * dx + d * dy) / square };
   const steepness = Math.hypot(slope.x, slope.y);
   if (!Number.isFinite(steepness) || steepness === 0) return undefined;
@@ -54,7 +54,7 @@ export function radialGradientRecord(
 ): Gradient | undefined {
   const { a, b, c, d } = matrix;
   if (!(r > 0) || a * d === b * c) return undefined;
-  // The circle became an ellipse: its half axes, and how it is turned.
+  // The circle has become an ellipse. Computes its half axes and its angle.
   const across = a * a + c * c;
   const down = b * b + d * d;
   const mixed = a * b + c * d;

@@ -17,7 +17,7 @@ const bomb = Array.from({ length: 10 }, (_, level) => {
   return `<g id="level${level}">${inner}</g>`;
 }).join('');
 
-/** Each names the next one twice; the last one leaves nothing of a shape. */
+/** Each refers to the next one twice, and the last one leaves nothing of a shape. */
 const clips = Array.from({ length: 40 }, (_, at) => {
   const next = `url(#clip${at + 1})`;
   return `<clipPath id="clip${at}" clip-path="${next}" mask="${next}"><rect x="${at === 39 ? 90 : 0}" width="9" height="9"/></clipPath>`;
@@ -48,7 +48,7 @@ test.each(Object.entries(cases))('%s: only that part is lost', async (_name, par
   const loading = loadSvg({
     source: parseSvg(`<svg xmlns="http://www.w3.org/2000/svg">${part}${SHAPE}</svg>`),
   });
-  // What is mounted would begin to load now.
+  // Anything added to the page would begin to load now.
   await new Promise((resolve) => requestAnimationFrame(resolve));
   const { result } = await loading;
   expect(leavesOf(result!)).toHaveLength(1);

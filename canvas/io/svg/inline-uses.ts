@@ -3,23 +3,24 @@ import { readHref } from './clean-svg';
 
 const log = createTaggedLogger('[svg]');
 
-/** More than any drawing needs; a few lines of nested uses could ask for billions. */
+/** More copies than any drawing needs. A few lines of nested `use` elements could ask for billions. */
 const MOST_COPIES = 50_000;
-/** Attributes that say where the copy lies, not how it looks. */
+/** Attributes that concern only the copy's place, not its look. */
 const PLACING = new Set(['x', 'y', 'width', 'height', 'href']);
 
-/** Attributes that count from where the copy lies. */
+/** Attributes that are relative to the copy's place. */
 const MOVING = new Set(['clip-path', 'mask']);
 
 export type OutsideDocuments = ReadonlyMap<string, Element>;
 
 /**
- * Puts a copy of what it names in the place of each `use`, so that styles reach the copy as they do in a browser. Those
- * that would grow beyond all measure, or hold themselves, are left out.
+ * Replaces each `use` element by a copy of its target, so that styles apply to the copy as in a browser. Those that contain
+ * themselves, or would make too many copies, are removed.
  */
 export function inlineUses(root: Element, outside: OutsideDocuments = new Map()): void {
   new UseInliner(root, outside).inlineIn(root);
-  // Those among the definitions show nothing, but in a page the browser would follow them, however many they are.
+  // Those that remain inside of definitions are invisible, but in a page the browser would still follow them, however many
+  // there are.
   for (const use of [...root.querySelectorAll('use')]) use.remove();
 }
 
@@ -33,7 +34,7 @@ class UseInliner {
     private readonly outside: OutsideDocuments,
   ) {}
 
-  /** Copies were measured whole, so that what lies in them may be copied too. */
+  /** Nested `use` elements in a copy aren't counted again, as they were included in the copy's size. */
   inlineIn(element: Element, document = this.root, isCopy = false): void {
     for (const child of [...element.children]) {
       if (child.localName === 'symbol' && !isCopy) continue;
@@ -43,7 +44,7 @@ class UseInliner {
     }
   }
 
-  /** Of the definitions, these are read where they lie. */
+  /** Clip paths, masks and patterns are the only definitions that are read in place. */
   private inlineInClips(defs: Element, document: Element, isCopy: boolean): void {
     for (const clip of defs.querySelectorAll('clipPath, mask, pattern'))
       this.inlineIn(clip, document, isCopy);
@@ -74,7 +75,7 @@ class UseInliner {
     this.inlineIn(moved, found.document, true);
   }
 
-  /** A symbol shows as a drawing of its own, as large as the `use` says. */
+  /** A symbol is shown like a drawing of its own, in the size given by the `use` element. */
   private copy(target: Element, use: Element): Element {
     const document = use.ownerDocument;
     if (target.localName !== 'symbol' && target.localName !== 'svg') return document.importNode(target, true);
@@ -101,7 +102,7 @@ class UseInliner {
     let ids = this.ids.get(document);
     if (!ids) {
       ids = new Map();
-      // What is copied stays as it was written, whatever has been put into the drawing by then.
+      // Copies are made from the original document, not from one in which `use` elements have already been replaced.
       const written = document.cloneNode(true) as Element;
       for (const element of [written, ...written.querySelectorAll('[id]')]) {
         if (element.id && !ids.has(element.id)) ids.set(element.id, element);
@@ -111,7 +112,7 @@ class UseInliner {
     return ids;
   }
 
-  /** Elements of the whole copy; without end when it holds itself. */
+  /** The number of elements in the whole copy, including nested ones. Infinite if it contains itself. */
   private sizeOf(target: Element, document: Element): number {
     const known = this.sizes.get(target);
     if (known !== undefined) return known;

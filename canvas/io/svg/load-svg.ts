@@ -9,16 +9,16 @@ import { SVGScene, type SvgSceneOptions } from './svg-scene';
 const log = createTaggedLogger('[svg]');
 
 export interface SvgLoaderOptions extends SvgSceneOptions {
-  /** The root element of the parsed document, which loses it: large drawings aren't copied. */
+  /** The root element of the parsed document. It is taken out of there, as copying a large drawing would take long. */
   source: Element;
-  /** Reads what `use` elements name elsewhere; https addresses only. */
+  /** Fetches documents to which `use` elements refer. Only called for https addresses. */
   fetchDocument?: FetchText;
 }
 
 export interface LoadedSvg {
-  /** The drawing with its corner at the origin; null when it couldn't be read. */
+  /** The drawing, with its corner at the origin. Null if it couldn't be read. */
   result: Container | null;
-  /** The font families that its texts ask for. */
+  /** The font families that the drawing's texts ask for. */
   lossFonts?: Set<string>;
 }
 

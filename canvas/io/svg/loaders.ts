@@ -19,8 +19,8 @@ export interface BitmapLoaderOptions {
 type LoadedBitmap = { result: BitmapDisplay };
 
 /**
- * A photo that the device has no canvas for, with fewer pixels. It becomes a file again: eight canvases of such photos take
- * all the memory that a phone has for canvases. Nothing for what can be stored as it is.
+ * Stores a photo with fewer pixels if the device has no canvas for its size. The result is a file again, as eight canvases
+ * with such photos would take all the memory that a phone allows. Undefined if the photo can be stored as it is.
  */
 async function storeSmaller(
   source: BitmapLoaderOptions['source'],
@@ -46,7 +46,8 @@ export async function loadBitmapDisplay({
   height,
   ...record
 }: BitmapLoaderOptions): Promise<LoadedBitmap> {
-  // The name of many a transparent logo ends in ".jpg", and a real JPEG would show it on black.
+  // Many transparent logos have a name that ends in ".jpg". If they were saved as real JPEG files, their background would be
+  // black.
   if (record.format && source instanceof HTMLImageElement && (await isKnownAsNoJpeg(source)))
     record.format = undefined;
   let result = await storeSmaller(source, record);
@@ -61,14 +62,14 @@ export async function loadBitmapDisplay({
   return { result };
 }
 
-/** What can be brought onto a canvas, by the name of its kind. */
+/** Loaders for everything that can be added to a canvas, by name. */
 export const svgLoaders = { svg: loadSvg, bitmap: loadBitmapDisplay } as const;
 
 export type LoaderName = keyof typeof svgLoaders;
 export type LoaderOptions = SvgLoaderOptions | BitmapLoaderOptions;
 export type LoadedResource = LoadedSvg | LoadedBitmap;
 
-/** Nothing for a name that isn't there. */
+/** Undefined for an unknown name. */
 export async function loadResourceByType(
   name: string,
   options: LoaderOptions,

@@ -1,10 +1,10 @@
 import type { PathDisplay } from '../../displays/path-display';
 import { translation } from '../../geometry/matrix';
 
-/** In mm: further out the graphics card counts too coarsely. */
+/** In millimetres. Beyond this distance, the graphics card becomes inexact. */
 const FAR = 100_000;
 
-/** The lines of maps and site plans may lie many kilometres from where the drawing begins. */
+/** Moves a path's coordinates near its origin. The lines of maps and site plans may lie many kilometres away from it. */
 export function drawNearOrigin(path: PathDisplay, scale: number): void {
   const { x, y } = path.getLocalBounds();
   if (Math.max(Math.abs(x), Math.abs(y)) * scale < FAR) return;

@@ -7,12 +7,12 @@ const log = createTaggedLogger('[svg]');
 
 const PATIENCE_MS = 10_000;
 
-/** The text of a document from elsewhere. */
+/** Fetches the text of another document. */
 export type FetchText = (url: string) => Promise<string>;
 
 const fetchText: FetchText = async (url) => (await fetchNamed(url, AbortSignal.timeout(PATIENCE_MS))).text();
 
-/** Fetches the documents that `use` elements name, by the address as it is written. Only https is asked. */
+/** Fetches the documents to which `use` elements refer, by the address as it is written. Only https is allowed. */
 async function fetchOutsideUses(root: Element, fetchDocument = fetchText): Promise<OutsideDocuments> {
   const addresses = new Set<string>();
   for (const use of root.querySelectorAll('use')) {
@@ -26,7 +26,7 @@ async function fetchOutsideUses(root: Element, fetchDocument = fetchText): Promi
         const { href, protocol } = new URL(address, document.baseURI);
         if (protocol !== 'https:') throw new Error(`${href} is not asked`);
         const fetched = cleanSvg(parseSvg(await fetchDocument(href)));
-        // What it names itself stays away: one document could name the next one without end.
+        // Documents to which this one refers aren't fetched, as there could be an endless chain.
         for (const use of fetched.querySelectorAll('use')) if (!readHref(use).startsWith('#')) use.remove();
         documents.set(address, fetched);
       } catch (error) {
@@ -37,14 +37,14 @@ async function fetchOutsideUses(root: Element, fetchDocument = fetchText): Promi
   return documents;
 }
 
-/** The root element of a document that nothing runs in; fails for what is no drawing. */
+/** Parses a drawing into a document where no scripts run. Fails if the text is no SVG. */
 export function parseSvg(text: string): SVGSVGElement {
   const root = new DOMParser().parseFromString(text, 'image/svg+xml').documentElement;
   if (root.localName !== 'svg' || root.querySelector('parsererror')) throw new Error('This is no SVG');
   return root as unknown as SVGSVGElement;
 }
 
-/** The drawing alone, as the import reads it. */
+/** A cleaned copy of the drawing, ready for the import. */
 export async function prepareSvg(source: Element, fetchDocument?: FetchText): Promise<SVGSVGElement> {
   const root = cleanSvg(source);
   if (!root.querySelector('use')) return root;
@@ -54,7 +54,7 @@ export async function prepareSvg(source: Element, fetchDocument?: FetchText): Pr
   return root;
 }
 
-/** Copies from other documents may be painted with gradients of these. */
+/** Takes over the gradients of other documents, as copied elements may use them. */
 function adoptGradients(root: Element, outside: OutsideDocuments): void {
   for (const document of outside.values()) {
     for (const gradient of document.querySelectorAll('linearGradient, radialGradient')) {

@@ -12,7 +12,7 @@ import type { SvgElementRecord } from './svg-writer';
 
 type Attributes = Record<string, unknown>;
 
-/** What needn't be written. */
+/** Attributes with these values are left out. */
 const SVG_DEFAULT_PAINT_ATTRS: Readonly<Attributes> = {
   'fill-opacity': 1,
   'stroke-opacity': 1,
@@ -23,13 +23,13 @@ const SVG_DEFAULT_PAINT_ATTRS: Readonly<Attributes> = {
 };
 
 export interface PaintAttributeOptions extends SvgDataOptions {
-  /** The outline as it is written: a stroke on one side of it needs a mask. */
+  /** The outline as it is written. It is needed for the mask of a stroke on one side. */
   pathForStrokeMask?: string;
-  /** What a stroke's gradient spans, when that isn't the display's own box. */
+  /** The area of a stroke's gradient, if that isn't the display's own box. */
   strokeBounds?: Rect;
 }
 
-/** How an element shows the display's paints, or its layer. Gradients and masks go to the definitions. */
+/** The attributes for a display's fill and stroke, or for its layer. Gradients and masks are added to the definitions. */
 export function svgPaintAttrs(display: Display, options: PaintAttributeOptions = {}): Attributes {
   const isPrint = display.viewType === ViewType.PRINT;
   const attributes = isPrint ? printAttributes(display, options) : laserAttributes(display, options);
@@ -79,14 +79,14 @@ function printAttributes(display: Display, options: PaintAttributeOptions): Attr
   );
 }
 
-/** A gradient has the opacity of its stops alone, as on the canvas: its paint may have that of an earlier colour. */
+/** In a gradient only the opacity of its stops counts, as on the canvas. The paint's own may belong to an earlier colour. */
 const opacityOf = (paint: Paint | undefined) => (isGradientPaint(paint) ? undefined : paint?.alpha);
 
 function laserAttributes(
   { isFill, layerColor }: Display,
   { fillStrokeExportMode, fillAlwaysAddStroke }: PaintAttributeOptions,
 ): Attributes {
-  // Parts of components may have an empty one.
+  // Parts of components may have an empty layer colour.
   const color = layerColor || '#000000';
   const isFilled = fillStrokeExportMode === 'as-fill' || (fillStrokeExportMode === 'as-is' && isFill);
   if (!isFilled) return { stroke: color, fill: 'none', 'vector-effect': 'non-scaling-stroke' };
@@ -122,7 +122,7 @@ export function linearGradientToSvg(
   };
 }
 
-/** A circle in the middle of the box, which the transform makes the gradient's ellipse. */
+/** A circle in the middle of the box. The transform turns it into the gradient's ellipse. */
 export function radialGradientToSvg(
   { angle = 0, cx = 0.5, cy = 0.5, r = 0.5, ry = 0.5, stops }: Gradient,
   id: string,
@@ -155,7 +155,10 @@ export function gradientStopToSvg({ offset, color, alpha }: GradientStop): SvgEl
   return { tag: 'stop', attrs: { offset, 'stop-color': hexColor(color), 'stop-opacity': opacity } };
 }
 
-/** SVG strokes lie on both sides of their path: twice as wide and half hidden, they lie on one. */
+/**
+ * SVG strokes always lie on both sides of their path. For a stroke on one side, it is drawn twice as wide and the other half
+ * is masked.
+ */
 export function strokeAlignmentMask({
   style,
   id,

@@ -5,16 +5,19 @@ import { elementBox } from './view-boxes';
 
 const SHAPES = 'path, rect, circle, ellipse, polyline, polygon';
 const UNSEEN = 'defs, clipPath, mask, symbol, pattern';
-/** What holds for a shape and for the picture in it. */
+/** Attributes that apply to a shape as well as to the picture in it. */
 const SHARED = ['transform', 'style', 'class', 'opacity', 'clip-path', 'mask'];
-/** Each shape gets a copy of all: thousands for thousands of shapes would be without end. */
+/**
+ * Patterns with more elements are skipped: each shape gets a copy, and thousands of copies with thousands of elements would
+ * take forever.
+ */
 const MOST_PARTS = 20;
-/** Of the side of a shape. */
+/** As a fraction of a shape's side. */
 const SLACK = 0.001;
 
 /**
- * Some editors write a photo as a shape that is filled with it. The canvas has no such paint: the photo itself lies there,
- * cut by the shape's outline. The drawing has to lie in a page.
+ * Some editors write a photo as a shape that is filled with it. The canvas has no such fill, so the photo itself is put
+ * there, clipped to the shape's outline. The drawing has to be part of a page.
  */
 export function placeFillingPictures(svg: SVGSVGElement): void {
   const pictures = [...svg.querySelectorAll('pattern')].filter(isPicture);
@@ -33,7 +36,7 @@ export function placeFillingPictures(svg: SVGSVGElement): void {
 const isPicture = (pattern: Element) =>
   pattern.querySelector('image') !== null && pattern.querySelectorAll('*').length <= MOST_PARTS;
 
-/** From the pattern to the shape; nothing where it would have to repeat itself. */
+/** The matrix from the pattern to the shape. Undefined if the pattern would have to be repeated. */
 function contentMatrix(pattern: SVGPatternElement, { x, y, width, height }: DOMRect): string | undefined {
   const isShare = ({ baseVal }: SVGAnimatedEnumeration) =>
     baseVal === SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX;

@@ -5,26 +5,26 @@ import { readHref } from './clean-svg';
 import { readCssColor } from './css-colors';
 import { linearGradientRecord, radialGradientRecord } from './gradient-records';
 
-/** Gradients take what they lack from one another; no drawing needs a longer chain. */
+/** A gradient can inherit from another one, and so on. No drawing needs a longer chain. */
 const LONGEST_CHAIN = 16;
 
-/** Where a painted element lies. */
+/** The place of a painted element. */
 export interface PaintedArea {
-  /** In the element's coordinates, as the browser measures it. */
+  /** In the element's coordinates, as measured by the browser. */
   elementBox: Rect;
-  /** From the element's coordinates to the display's. */
+  /** Leads from the element's coordinates to the display's. */
   toDisplay: Matrix;
   /** The display's own box. */
   displayBox: Rect;
 }
 
-/** A number, or a percentage as a part of 1. */
+/** A number, or a percentage as a fraction of 1. */
 export function svgLengthFraction(text: string): number {
   const value = Number.parseFloat(text);
   return text.includes('%') ? value / 100 : value;
 }
 
-/** The gradient as the canvas paints it; nothing for an element that is none, or that has no colours. */
+/** The gradient in the canvas's form. Undefined if the element is no gradient, or has no colours. */
 export function resolveGradientElement(gradient: Element, area: PaintedArea): Gradient | undefined {
   const chain = templatesOf(gradient);
   const stops = readGradientStops(chain.find((element) => element.querySelector('stop')) ?? gradient);
@@ -58,7 +58,7 @@ export function resolveGradientElement(gradient: Element, area: PaintedArea): Gr
 export const isGradientElement = (element: Element | null | undefined): element is Element =>
   element?.localName === 'linearGradient' || element?.localName === 'radialGradient';
 
-/** The gradient and those that it takes from, nearest first. */
+/** The gradient and those from which it inherits, nearest first. */
 function templatesOf(gradient: Element): Element[] {
   const chain: Element[] = [];
   const root = gradient.getRootNode() as ShadowRoot | Document;
@@ -93,7 +93,7 @@ export function readGradientStops(gradient: Element): GradientStop[] {
   return [...gradient.querySelectorAll('stop')].map((stop) => {
     const style = getComputedStyle(stop);
     const { color, alpha } = readCssColor(style.stopColor) ?? { color: 0, alpha: 1 };
-    // Offsets never go back.
+    // Each offset is at least as large as the one before.
     last = Math.min(1, Math.max(last, stop.offset.baseVal || 0));
     return { offset: last, color, alpha: alpha * Number.parseFloat(style.stopOpacity || '1') };
   });

@@ -2,9 +2,9 @@ import { type PathData, parsePathString } from '../../geometry/path-data';
 import { cutDashes, normalizeDashArray } from '../../path/dashes';
 import { areBareLines, type Contour, outlineOf } from '../../path/outline';
 
-/** In mm. */
+/** In millimetres. */
 const TOLERANCE = 0.005;
-/** With more, a drawing would take minutes to be burnt and to be shown. */
+/** With more dashes, a drawing would take minutes to be shown and engraved. */
 const MOST_DASHES = 10_000;
 
 function lengthOf(line: Contour): number {
@@ -16,8 +16,8 @@ function lengthOf(line: Contour): number {
 }
 
 /**
- * Dots are drawn by their caps alone. What can be followed has a length, which the gaps on both sides lose, so that each dot
- * stays where it is.
+ * A dash without length is a dot, drawn only by its caps. To be followed by a laser, it gets the dot's width as its length.
+ * The gaps on both sides are shortened, so that it stays in place.
  */
 function widenDots(lengths: number[], dot: number): { pattern: number[]; start: number } {
   const even = lengths.length % 2 === 0 ? lengths : [...lengths, ...lengths];
@@ -28,14 +28,14 @@ function widenDots(lengths: number[], dot: number): { pattern: number[]; start: 
   return { pattern, start: halfDot(0) };
 }
 
-/** Where each dash is a dot, its path is as long as the dot is wide: with caps, they would touch. */
+/** Whether all dashes are dots. Their paths are as long as the dots are wide, so with caps they would touch. */
 export const isDotted = ({ strokeDasharray }: CSSStyleDeclaration): boolean =>
   strokeDasharray !== 'none' &&
   strokeDasharray.split(/[\s,]+/).every((length, at) => at % 2 === 1 || Number.parseFloat(length) === 0);
 
 /**
- * The dashes of a line as a path of their own: a laser follows paths, and would cut through where the drawing has a fold.
- * Nothing for what is solid, or filled. `scale` makes millimetres of the element's units.
+ * The dashes of a line as a path of their own. A laser follows paths, so without this it would cut through a dashed line
+ * that marks a fold. Undefined for solid lines and filled shapes. `scale` converts the element's units to millimetres.
  */
 export function dashesOf(
   path: PathData,
@@ -48,14 +48,15 @@ export function dashesOf(
     .split(/[\s,]+/)
     .map((length) => (length.endsWith('%') ? Number.NaN : parseFloat(length)));
   const lines = outlineOf(path, TOLERANCE / scale).contours;
-  // Lines are filled with black unless the drawing says something else, and stay lines.
+  // Without a fill in the drawing, SVG fills lines with black. They are treated as lines anyway.
   if (fill !== 'none' && !areBareLines(lines)) return undefined;
   const length = lines.reduce((sum, line) => sum + lengthOf(line), 0);
   const toldLength = Number.parseFloat(element.getAttribute('pathLength') ?? '');
   const unit = toldLength > 0 ? length / toldLength : dashScale;
   const dot = strokeLinecap === 'butt' ? 0 : (Number.parseFloat(strokeWidth) || 0) * dashScale;
   const { pattern, start } = widenDots(normalizeDashArray(told.map((part) => part * unit)), dot);
-  // Dots that touch leave a gap below 0. Those without caps aren't drawn, but the dashes between them are.
+  // With a negative gap the dots touch, so the line is solid. Dots without caps aren't drawn, but the dashes between them
+  // are.
   const hasGap = pattern.some((part, at) => at % 2 === 1 && part > 0);
   if (!hasGap || pattern.some((part) => part < 0)) return undefined;
   const round = pattern.reduce((sum, part) => sum + part, 0);

@@ -22,11 +22,11 @@ const GENERATORS = {
 type OutputType = keyof typeof GENERATORS;
 type GenerateOptions = SvgGenerationOptions & { outputType?: string };
 
-/** Objects with methods, as displays are, come through whole. */
+/** Merges options. Objects with methods, such as displays, are kept as they are. */
 const withDefaults = (defaults: GenerateOptions, options: GenerateOptions) =>
   mergeRecords(defaults, options) as GenerateOptions;
 
-/** The design as SVG, for files and for small pictures. */
+/** The design as SVG, for files and small pictures. */
 export function svgApi(context: CanvasContext) {
   const generate = async <T extends OutputType>({ outputType, ...options }: GenerateOptions) => {
     const known = outputType && Object.hasOwn(GENERATORS, outputType);
@@ -35,12 +35,12 @@ export function svgApi(context: CanvasContext) {
       : null;
   };
   return {
-    /** At once, which takes as long as the design is large. */
+    /** Synchronous, so a large design blocks the page. */
     exportSVG: (options: SvgGenerationOptions = {}) =>
       generateSvgText(context, withDefaults(defaultSvgExportOptions, options)),
     exportSVGString: (options: SvgGenerationOptions = {}) =>
       generateSvgTextAsync(context, withDefaults(defaultSvgExportOptions, options)),
-    /** In the way that `outputType` names; nothing for any other name. */
+    /** Generates the format in `outputType`. Undefined for an unknown one. */
     _generateSVG: generate,
     _generateSVGString: (options: SvgGenerationOptions = {}) => generateSvgText(context, options),
     _generateSVGStringAsync: (options: SvgGenerationOptions = {}) => generateSvgTextAsync(context, options),
@@ -52,7 +52,7 @@ export function svgApi(context: CanvasContext) {
       log.warn('试验性的API，请勿在生产环境中使用');
       const given = withDefaults(canvasThumbnailOptions, options);
       if (given.query !== 'all') return generate(given);
-      // They come in their order. The numbers may be those of an edit that goes on.
+      // The displays already are in the right order. During an edit, their numbers may be different.
       return paintFinished(context, (query) => generate({ ...given, query, sortByZOrder: false }));
     },
   };

@@ -1,20 +1,20 @@
 import type { Container } from 'pixi.js';
 import type { SvgElementRecord } from './svg-writer';
 
-/** How displays become elements. */
+/** How displays are converted to elements. */
 export interface SvgDataOptions {
-  /** In whose coordinates they are written; the stage's without it. */
+  /** The container whose coordinates are used. By default these are the stage's. */
   relativeObj?: Container;
-  /** Takes the gradients and masks that elements name. */
+  /** Receives the gradients and masks to which elements refer. */
   defsChildren?: SvgElementRecord[];
-  /** Digits of transforms and points. */
+  /** The number of decimals in transforms and points. */
   fractionPrecision?: number;
-  /** In the laser view: everything filled, or what is filled there. */
+  /** In the laser view: "as-fill" fills everything, "as-is" only what is filled there. */
   fillStrokeExportMode?: 'as-is' | 'as-fill';
-  /** Filled shapes have an outline too: what is thinner than a pixel shows. */
+  /** Gives filled shapes an outline, too, so that parts thinner than a pixel are visible. */
   fillAlwaysAddStroke?: boolean;
-  /** One element for both paints, where that is possible. */
+  /** Uses one element for fill and stroke, if possible. */
   tryMergeFillAndStroke?: boolean;
-  /** Lines in place of curves under strokes that are wider than the whole path, which some programs draw badly. */
+  /** Replaces curves by lines if the stroke is wider than the whole path. Some programs draw such curves badly. */
   convertStrokeOversizePath?: boolean;
 }

@@ -14,12 +14,14 @@ const PX_PER_UNIT: Readonly<Record<string, number>> = {
 };
 
 const ALIGN_OF_ANCHOR: Readonly<Record<string, string>> = { start: 'left', middle: 'center', end: 'right' };
-/** Where such a line starts. */
+/** The `text-anchor` of a line that runs from right to left, in terms of left to right. */
 const FROM_THE_RIGHT: Readonly<Record<string, string>> = { start: 'end', middle: 'middle', end: 'start' };
 
 const isUppercase = ({ textTransform }: CSSStyleDeclaration) => textTransform === 'uppercase';
 
-/** Points: a pixel of a drawing is a millimetre of the canvas. Other units stay as they are. */
+/**
+ * The length in points. One pixel of a drawing is a millimetre on the canvas. Lengths with other units keep their real size.
+ */
 export function cssLengthToPt(text: string): number | undefined {
   const [, value, unit = ''] = /^([-+.\de]*\d\.?)([a-z%]*)$/i.exec(text.trim()) ?? [];
   if (value === undefined) return undefined;
@@ -27,13 +29,13 @@ export function cssLengthToPt(text: string): number | undefined {
   return factor === undefined ? Number(value) : mmToPT(Number(value) * factor);
 }
 
-/** For what the host has no match. */
+/** The font for texts whose own font the host can't match. */
 function defaultFont(): FontName {
   const { fontFamily, fontSubfamily, fontSource } = defaultTextStyle;
   return { fontFamily, fontSubfamily, fontSource };
 }
 
-/** How the text display of an element is set. */
+/** The font, size and alignment for the text display of an element. */
 export function readTextStyle(element: Element): Partial<TextStyle> {
   const style = getComputedStyle(element);
   const fontSize = cssLengthToPt(style.scrollMarginTop || style.fontSize) ?? defaultTextStyle.fontSize;
@@ -49,8 +51,8 @@ export function readTextStyle(element: Element): Partial<TextStyle> {
 }
 
 /**
- * Has the fonts of a drawing's texts ready, without which nobody knows where a text begins, and names all that it asks for.
- * The drawing lies in a page.
+ * Loads the fonts of a drawing's texts, as without them the start of a text isn't known. Returns all font families that the
+ * drawing asks for. The drawing has to be part of a page.
  */
 export async function preloadSvgFonts(svg: SVGSVGElement): Promise<{ lossFonts: Set<string> }> {
   const lossFonts = new Set<string>();
@@ -70,7 +72,7 @@ export async function preloadSvgFonts(svg: SVGSVGElement): Promise<{ lossFonts: 
   return { lossFonts };
 }
 
-/** The runs of text that show something, in the order in which they are read. */
+/** The visible runs of text, in reading order. */
 function* iterateSvgTextNodes(svg: SVGSVGElement): Generator<{ parent: Element; text: string }> {
   const nodes = document.createTreeWalker(svg, NodeFilter.SHOW_TEXT);
   while (nodes.nextNode()) {

@@ -2,26 +2,26 @@ import { rectsOverlap } from '../../geometry/rects';
 import type { Rect } from '../../geometry/types';
 
 export interface SvgFrameOptions {
-  /** Of the output; a missing one follows the content. */
+  /** The size of the output. A missing side depends on the content. */
   width?: number;
   height?: number;
   scale?: number;
-  /** Units of the output on every side. */
+  /** In units of the output, on every side. */
   padding?: number;
-  /** The part of the content that counts, from its corner. */
+  /** The part of the content to show, relative to its corner. */
   clipBox?: Partial<Rect>;
-  /** Decimals. */
+  /** The number of decimals. */
   precision?: number;
   alignCenter?: boolean;
   dpr?: number;
 }
 
-/** How large a document is, and which part of the world it shows. */
+/** The size of a document, and the part of the world that it shows. */
 export interface SvgFrame {
   width: number;
   height: number;
   viewBox: [x: number, y: number, width: number, height: number];
-  /** Units of the output for one of the world. */
+  /** How many units of the output a unit of the world has. */
   viewScale: number;
 }
 
@@ -60,7 +60,7 @@ export function computeSvgFrame(bounds: Rect, options: SvgFrameOptions = {}): Sv
   };
 }
 
-/** A clip beside the content is none. */
+/** Cuts the bounds. A clip box outside of the content is ignored. */
 function clip(
   bounds: Rect,
   { x = 0, y = 0, width = bounds.width, height = bounds.height }: Partial<Rect>,

@@ -23,11 +23,11 @@ import {
 
 const log = createTaggedLogger('[svg]');
 
-/** How long other work may have to wait. */
+/** The longest time without a pause for other work. */
 const LONGEST_STRETCH_MS = 60;
 
 export interface SvgGenerationOptions {
-  /** Which displays; nothing is exported without one of the two. */
+  /** The displays to export. One of `query` and `objs` is needed. */
   query?: DisplayQuery;
   objs?: DisplayQuery;
   queryOpts?: DisplayQueryOptions;
@@ -41,13 +41,13 @@ export interface SvgGenerationOptions {
   svgProps?: Record<string, unknown>;
   styleChildren?: readonly string[];
   template?: SvgTemplateFunction;
-  /** For pictures: groups are painted part by part. */
+  /** Only for pictures: paints the parts of groups separately. */
   recurseDrawGroup?: boolean;
 }
 
 export interface GeneratedSvg {
   data: string;
-  /** How many displays of each type it holds. */
+  /** The number of displays of each type. */
   objTypeCounts: Map<string, number>;
 }
 
@@ -62,12 +62,12 @@ export interface SvgPlan {
   frame: SvgFrame;
   props: SvgDocumentProps;
   template?: SvgTemplateFunction;
-  /** Filled while the parts are made. */
+  /** Filled while the parts are generated. */
   defsChildren: SvgElementRecord[];
   pictures?: SvgPictures;
 }
 
-/** Finds the displays and lays out the document; each part is made when it is asked for. */
+/** Finds the displays and computes the document's size. The parts are generated one by one on request. */
 export function planSvg(context: CanvasContext, options: SvgGenerationOptions): SvgPlan {
   const { autoEndEditMode = false, frame: frameOptions = {}, unit = 'mm', bitmapExtra } = options;
   if (autoEndEditMode) context.modes.finishCurMode();
@@ -101,7 +101,7 @@ function documentBox(
   displays: Display[],
   { box = 'content', scale = 1 }: NonNullable<SvgGenerationOptions['frame']>,
 ): Rect {
-  // A thin line alone: its print is as high as it says, but no browser paints less than a pixel.
+  // A single thin line: the printed picture should only be as high as the line, but browsers can't paint less than a pixel.
   if (typeof box === 'object') return atLeast(1 / Math.max(1, scale), box);
   if (box === 'viewport') return atLeast(1, { x: 0, y: 0, width: view.worldWidth, height: view.worldHeight });
   const bounds = boundsToRect(calcObjsBounds(displays, { withStroke: true, relativeObj: view }));
@@ -137,7 +137,7 @@ function touches(display: Display, area: Rect, relativeObj: CanvasContext['view'
   return rectsOverlap(x, y, width, height, area.x, area.y, area.width, area.height);
 }
 
-/** Puts a document together, part by part. */
+/** Builds the text of a document part by part. */
 class SvgTextWriter {
   private readonly texts: string[] = [];
   private readonly counts = new Map<string, number>();
@@ -180,7 +180,9 @@ export function generateSvgText(context: CanvasContext, options: SvgGenerationOp
   return writer.finish();
 }
 
-/** The same once all pictures are there, with pauses for other work. The design must not change meanwhile. */
+/**
+ * Like `generateSvgText`, but waits for all pictures and makes pauses for other work. The design must not change meanwhile.
+ */
 export async function generateSvgTextAsync(
   context: CanvasContext,
   options: SvgGenerationOptions,

@@ -15,7 +15,7 @@ import { parseSvg } from './outside-uses';
 import { leavesOf } from './svg-scene';
 
 vi.mock('../../displays/bitmap/canvas-fit', { spy: true });
-// The canvas's own fonts only say that there are none.
+// Without a host, the canvas's font functions only log that they are missing.
 beforeEach(() => vi.spyOn(fontHooks, 'fuzzyMatchFontByCssStyle').mockReturnValue(null));
 afterEach(() => vi.restoreAllMocks());
 
@@ -516,7 +516,7 @@ test('a text whose font the host lacks lies where it was drawn: it is measured i
   expect(displays[1]!.getBounds().right).toBeLessThanOrEqual(50);
 });
 
-// The browser of the tests, like Android's, tells no smaller font than one of 8 px.
+// The browser of the tests, like Android's, reports no font size below 8 px.
 test('small texts keep their size', async () => {
   const { displays } = await open('<text y="40" font-size="5">H<tspan font-size="40%">E</tspan></text>');
   const sizes = displays.map(
@@ -557,10 +557,10 @@ test.each([
   ['width="283.46pt" height="283.46pt" viewBox="0 0 283.46 283.46"', 283.46, 100],
   ['width="100mm" height="100mm" viewBox="0 0 100 100"', 100, 100],
   ['width="100mm" viewBox="0 0 200 200"', 200, 100],
-  // Nobody has said how long a pixel is.
+  // Nobody has said how long a pixel is, so it is a millimetre.
   ['width="400" height="400px" viewBox="0 0 200 200"', 200, 200],
   ['width="100%" height="100%" viewBox="0 0 200 200"', 200, 200],
-  // As drawings of other formats arrive.
+  // Drawings that were converted from other formats look like this.
   ['width="50mm" height="50mm"', 200, 200],
 ])('a drawing is as large as it says: %s', async (attributes, side, size) => {
   const square = `<g><path stroke="red" stroke-width="${side / 100}" d="M0 0h${side}v${side}h-${side}z"/></g>`;

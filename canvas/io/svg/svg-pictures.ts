@@ -15,7 +15,7 @@ import { renderSvgDocument, type SvgElementRecord, serializeSvgNode } from './sv
 
 const log = createTaggedLogger('[svg]');
 
-/** The caller revokes the image's address. */
+/** The caller has to revoke the image's address. */
 export async function loadSvgAsImage(svg: string | Blob): Promise<HTMLImageElement> {
   const blob = typeof svg === 'string' ? new Blob([svg], { type: 'image/svg+xml' }) : svg;
   const image = new Image();
@@ -30,7 +30,7 @@ export async function loadSvgAsImage(svg: string | Blob): Promise<HTMLImageEleme
   }
 }
 
-/** The picture at its natural size; what would be larger than the limits is cut off. */
+/** The SVG at its natural size. Parts beyond the limits are cut off. */
 export async function svgTextToCanvas(
   svg: string,
   maxWidth: number,
@@ -47,20 +47,23 @@ export async function svgTextToCanvas(
   return canvas;
 }
 
-/** What is noise in the last digits makes no pixel. */
+/** Rounded first, so that errors in the last digits don't add a pixel. */
 const wholePixels = ({ width, height }: Size): Size => ({
   width: Math.ceil(Number(width.toFixed(3))),
   height: Math.ceil(Number(height.toFixed(3))),
 });
 
-/** Of thousands at a time, the browser would read and paint for seconds. */
+/** Painted in portions: the browser would be blocked for seconds by thousands of elements at a time. */
 const MOST_ELEMENTS = 500;
 
 interface Painted {
   data: HTMLCanvasElement;
 }
 
-/** Painted by the browser's SVG engine, pictures by themselves: an SVG would need them as text. */
+/**
+ * Painted by the browser's SVG engine, except for pictures. These are painted directly, as an SVG would contain them as
+ * text.
+ */
 export async function generateSvgCanvas(
   context: CanvasContext,
   options: SvgGenerationOptions,
@@ -69,7 +72,7 @@ export async function generateSvgCanvas(
   const { canvas, context: painter } = createCanvas(wholePixels(plan.frame));
   const pause = createPauses();
   const finishPart = () => {
-    // Browsers paint when somebody asks for pixels: else all parts at once.
+    // Reading a pixel makes the browser paint now. Otherwise it would paint all parts together at the end.
     painter.getImageData(0, 0, 1, 1);
     return pause();
   };
@@ -79,7 +82,7 @@ export async function generateSvgCanvas(
     const content = defsText(plan) + pending.map(serializeSvgNode).join('');
     pending = [];
     const image = await loadSvgAsImage(renderSvgDocument({ ...plan.props, content }, plan.template));
-    // Not stretched to whole pixels: thin lines would lie beside their place.
+    // Not stretched to whole pixels, as this would shift thin lines.
     painter.drawImage(image, 0, 0, plan.frame.width, plan.frame.height);
     URL.revokeObjectURL(image.src);
     await finishPart();
@@ -98,14 +101,14 @@ export async function generateSvgCanvas(
       painter.restore();
       await finishPart();
     }
-    // What has been painted is not read again with every later document.
+    // Definitions that were already used would slow down all later documents.
     if (pending.length === 0) plan.defsChildren.length = 0;
   }
   await flush();
   return { data: canvas };
 }
 
-/** The elements of a group, each with what moves the group. */
+/** The elements of a group, each with the group's transform. */
 function ungrouped(element: SvgElementRecord): SvgElementRecord[] {
   const children = [element.children ?? []].flat();
   if (element.tag !== 'g' || children.some((child) => typeof child === 'string')) return [element];
@@ -149,7 +152,7 @@ function drawPicture(
   releaseCanvas(dots);
 }
 
-/** Painted without the SVG engine: plain colours, and lines of one pixel. Quick, for small pictures. */
+/** Painted without the SVG engine, with plain colours and lines of one pixel. This is quick and meant for small pictures. */
 export async function generatePlainCanvas(
   context: CanvasContext,
   options: SvgGenerationOptions,

@@ -1,12 +1,12 @@
-/** An element as a record. The order of its attributes is that in which they are written. */
+/** An element as a record. Its attributes are written in their order. */
 export interface SvgElementRecord {
   tag: string;
-  /** What is empty is left out; objects are written as their text, at the latest possible moment. */
+  /** Empty attributes are left out. Objects are converted to text only when the element is written. */
   attrs?: Record<string, unknown>;
   children?: SvgContent;
 }
 
-/** Texts are markup, and go out as they are. */
+/** Texts are markup and are written as they are. */
 export type SvgContent = SvgElementRecord | string | readonly (SvgElementRecord | string)[];
 
 const ESCAPES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
@@ -26,7 +26,7 @@ export function serializeSvgNode(node: SvgContent | undefined): string {
   return `${start}>${serializeSvgNode(children)}</${tag}>`;
 }
 
-/** Who the files say that made them. The address also names the canvas's own attributes. */
+/** The program that files name as their creator. The address is also the namespace of the canvas's own attributes. */
 const svgGenerator = { name: 'vyx', page: 'urn:vyx:canvas' };
 
 export interface SvgDocumentProps {
@@ -34,14 +34,14 @@ export interface SvgDocumentProps {
   contentWidth?: number;
   contentHeight?: number;
   viewBox?: readonly number[];
-  /** More attributes of the root element. */
+  /** Additional attributes of the root element. */
   svgProps?: Record<string, unknown>;
   /** CSS texts. */
   styleChildren?: readonly string[];
   unit?: string;
 }
 
-/** The parts of a document, for templates that put it together in their own way. */
+/** The parts of a document, for templates that combine them in their own way. */
 export interface SvgTemplate {
   doc(): SvgContent;
   svg(attributes?: Record<string, unknown>): SvgElementRecord;
@@ -86,7 +86,7 @@ export function svgDocumentTemplate({
   return template;
 }
 
-/** The document's text. A template that answers nothing leaves it as it is. */
+/** The text of the document. If the template returns nothing, the standard document is used. */
 export function renderSvgDocument(props: SvgDocumentProps, template?: SvgTemplateFunction): string {
   const standard = svgDocumentTemplate(props);
   return serializeSvgNode(template?.(props, standard) ?? standard.doc());

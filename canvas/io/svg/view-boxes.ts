@@ -1,7 +1,7 @@
 import { IDENTITY } from '../../geometry/matrix';
 import type { Matrix, Rect, Size } from '../../geometry/types';
 
-/** Where `preserveAspectRatio` puts what has a size of its own. */
+/** The matrix that places content with a size of its own by `preserveAspectRatio`. */
 function fitIntoBox(
   content: Rect,
   box: Rect,
@@ -14,7 +14,7 @@ function fitIntoBox(
     scaleX = isSlice ? Math.max(scaleX, scaleY) : Math.min(scaleX, scaleY);
     scaleY = scaleX;
   }
-  // The nine alignments are numbered from xMinYMin, 2, row by row; "none" fills the box.
+  // The nine alignments are numbered row by row, from 2 for xMinYMin. "none" stretches the content to the box.
   const place = Math.max(0, align - SVGPreserveAspectRatio.SVG_PRESERVEASPECTRATIO_XMINYMIN);
   const spareX = ((place % 3) / 2) * (box.width - content.width * scaleX);
   const spareY = (Math.floor(place / 3) / 2) * (box.height - content.height * scaleY);
@@ -44,7 +44,7 @@ const MM_PER_UNIT: Partial<Record<string, number>> = {
   pc: MM_PER_INCH / 6,
   q: 0.25,
 };
-/** Of a browser's own unit. */
+/** A CSS pixel in millimetres. */
 const MM_PER_PX = MM_PER_INCH / 96;
 const LENGTHS = ['width', 'height', 'x', 'y', 'r', 'rx', 'cx', 'cy', 'x1', 'y1', 'x2', 'y2'];
 
@@ -54,15 +54,16 @@ function lengthInMm(text: string | null): number | undefined {
   return length > 0 ? length : undefined;
 }
 
-/** Where one shape has them, the others count in the browser's unit. */
+/** Whether a shape has a length in real units. Then plain numbers are CSS pixels. */
 const hasRealLengths = (svg: SVGSVGElement): boolean =>
   Array.from(svg.querySelectorAll('*')).some((element) =>
     LENGTHS.some((name) => lengthInMm(element.getAttribute(name)) !== undefined),
   );
 
 /**
- * Makes a drawing as large as it says to be, when it says so in a unit of real lengths; otherwise one of its own units is a
- * millimetre. Without a view box its lengths are millimetres already, whatever the unit: so they come from other formats.
+ * The matrix that gives a drawing its real size, if its width or height has a real unit. Otherwise one of its units is a
+ * millimetre. A drawing without a view box already has its lengths in millimetres, whatever its unit: other formats are
+ * converted like this.
  */
 export function documentMatrix(svg: SVGSVGElement): Matrix {
   const width = lengthInMm(svg.style.width || svg.getAttribute('width'));
@@ -70,13 +71,13 @@ export function documentMatrix(svg: SVGSVGElement): Matrix {
   const view = svg.hasAttribute('viewBox') ? svg.viewBox.baseVal : undefined;
   if (!view && hasRealLengths(svg)) return { ...IDENTITY, a: MM_PER_PX, d: MM_PER_PX };
   if (!(width || height) || !view?.width || !view.height) return IDENTITY;
-  // One side tells the other.
+  // If only one side is given, the other one follows from the ratio.
   const scale = width ? width / view.width : height! / view.height;
   const box = { x: 0, y: 0, width: width ?? scale * view.width, height: height ?? scale * view.height };
   return fitIntoBox(view, box, svg.preserveAspectRatio.baseVal);
 }
 
-/** From the coordinates inside of a drawing to those of the one around it. */
+/** The matrix from the coordinates inside of a drawing to those of the drawing around it. */
 export function innerSvgMatrix(svg: SVGSVGElement): Matrix {
   const box = elementBox(svg);
   const view = svg.hasAttribute('viewBox') ? svg.viewBox.baseVal : undefined;
@@ -84,7 +85,10 @@ export function innerSvgMatrix(svg: SVGSVGElement): Matrix {
   return fitIntoBox(view, box, svg.preserveAspectRatio.baseVal);
 }
 
-/** An image without a size is as large as its picture, and with one side it keeps its shape. */
+/**
+ * The matrix from a picture's pixels to its element. An image without a size is as large as its picture. With only one side,
+ * it keeps the picture's ratio.
+ */
 export function imageMatrix(image: SVGImageElement, { width, height }: Size): Matrix {
   const box = elementBox(image);
   const ratio = width / height;

@@ -9,7 +9,7 @@ import { embedMask, sharedGroupTag, takeMaskOut } from './masks';
 
 const log = createTaggedLogger('[ MaskEdit ]');
 
-/** Shapes that cut a part out of a picture. */
+/** Masks: shapes that cut a part out of a picture. */
 export function bitmapMaskApi(context: CanvasContext) {
   const { changes, modes, scene, selection, view } = context;
 
@@ -30,7 +30,7 @@ export function bitmapMaskApi(context: CanvasContext) {
     if (editing()) modes.updateSubEditMode(null, { willRecord, autoSelected });
   };
 
-  /** The shape becomes a display above the picture, in its group. */
+  /** Turns the mask into a display above the picture, in the same group. */
   function releaseMask(bitmap: BitmapDisplay, needRecord = false): [] | [BitmapDisplay, Outlined] {
     const mask = getMaskObject(bitmap);
     if (!mask) return [];
@@ -76,7 +76,7 @@ export function bitmapMaskApi(context: CanvasContext) {
     canBuildBitmapMask: () => selectedMaskPair(context).length > 0,
     canModifyBitmapMask: () => !!selectedMaskedBitmap(context),
     getBitmapMaskState: () => bitmapMaskState(context),
-    /** For changes that are recorded elsewhere. */
+    /** For changes that the caller records itself. */
     buildMask(mask: Outlined, bitmap: BitmapDisplay): BitmapDisplay {
       if (mask.parent !== view.displayLayer && mask.parent !== bitmap) view.displayLayer.addChild(mask);
       embedMask(bitmap, mask);

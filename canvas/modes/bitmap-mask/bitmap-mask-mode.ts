@@ -16,14 +16,14 @@ const LAYER_ALPHA = 0.05;
 type Standing = Pick<Display, 'groupTag' | 'zOrder'>;
 
 export interface BitmapMaskOptions extends ModeOptions {
-  /** The picture's id, and that of the shape. */
+  /** The ids of the picture and of the shape. */
   target?: string;
   maskId?: string;
-  /** "create" while the mask is being built, "update" for one that was there. */
+  /** "create" for a new mask, "update" for an existing one. */
   type?: 'create' | 'update';
-  /** Where both stood before the edit; told by the history. */
+  /** The place of both in the order and their groups before the edit. Set by the history. */
   standing?: { bitmap: Standing; mask: Standing };
-  /** The shape ends as a display of its own. */
+  /** At the end, the shape becomes a display of its own. */
   isReleased?: boolean;
 }
 
@@ -34,12 +34,15 @@ export interface BitmapMaskEditing {
 }
 
 const standingOf = ({ groupTag, zOrder }: Display): Standing => ({ groupTag, zOrder });
-/** For a mask that becomes a display of its own. */
+/** The place in the order and the group for a released mask, which are those of its picture. */
 const besides = (bitmap: Display): Standing => ({ ...standingOf(bitmap), groupTag: sharedGroupTag(bitmap) });
-/** What may have changed the two beside a drag. */
+/** Messages after which picture and mask may look different, apart from drags. */
 const CHANGES: readonly string[] = ['UNDO', 'REDO', 'DISPLAY_ATTR_CHANGED'];
 
-/** Moves a picture and its mask against each other. Meanwhile both are ordinary displays above the design. */
+/**
+ * The edit of a mask. Meanwhile the picture and its mask are separate displays above the design, and can be moved
+ * independently.
+ */
 export class BitmapMaskMode extends EditMode {
   override readonly takesPointer = false;
   override selectScope: Display[] = [];
@@ -83,7 +86,7 @@ export class BitmapMaskMode extends EditMode {
       const mask = takeMaskOut(bitmap) ?? found;
       this.light.lift(bitmap, this.standing.bitmap.zOrder).dim(LAYER_ALPHA);
       view.tempLayer.addChild(mask);
-      // Members of one group would be selected together.
+      // Without groups, as members of the same group would be selected together.
       Object.assign(bitmap, { groupTag: '', zOrder: 0 });
       Object.assign(mask, { groupTag: '', zOrder: 1 });
       mask.parseJSON({ visible: true, visibleState: true, enableTransform: true, lockState: false });
@@ -97,7 +100,7 @@ export class BitmapMaskMode extends EditMode {
     const { bitmapMaskEditing: editing, context } = this;
     if (!editing) return;
     const { changes, events, id: canvasId, modes, plugins, scene, selection } = context;
-    // A drag that is under way is taken back while the mask still lies where it began.
+    // Cancels a drag before the mask is put back into the picture, while its old place is still valid.
     modes.cancelPress();
     const { bitmap, mask } = editing;
     plugins.unregister(this.curPlugin);
@@ -107,7 +110,7 @@ export class BitmapMaskMode extends EditMode {
     this.selectScope = [];
     selection.show([], []);
     this.onUpdateNormalMode(ToolMode.SELECT);
-    // Undo may have taken one of them away.
+    // Undo may have removed one of them.
     if (bitmap.destroyed || mask.destroyed) {
       this.light.restore();
       return;
@@ -121,19 +124,22 @@ export class BitmapMaskMode extends EditMode {
     const displays = () => (isFree ? [bitmap, mask] : [bitmap]);
     const record = () => ({
       ...context.history.snapshot(displays()),
-      // The mask comes back as it was when this is undone.
+      // Includes the mask, so that undoing this restores it.
       curIDs: new Set([bitmap.id, mask.id]),
       allIDs: new Set(context.scene.all().map(({ id }) => id)),
       cmd: isFree ? 'EndEditAndReleaseMask' : 'EndEditMask',
       data: this.describe(isFree, editing),
     });
     changes.run({ displays, attributes: 'all', needRecord: willRecord, record }, work);
-    // To the host a mask is no display of the design.
+    // For the host, a mask isn't a display of the design.
     if (isFree) scene.announceAdded([mask], { formHistory: !willRecord });
     else events.emit('DISPLAYS_REMOVED', [own], { canvasId });
   }
 
-  /** The mask goes into the picture. Beside it, it would hide all of it: then it becomes a display of its own. */
+  /**
+   * Puts the mask into the picture. If it lies beside the picture, it would hide all of it, so it becomes a display of its
+   * own.
+   */
   private putTogether(
     { bitmap, mask }: BitmapMaskEditing,
     putBack: () => void,
@@ -148,7 +154,7 @@ export class BitmapMaskMode extends EditMode {
     if (isFree) Object.assign(mask, this.standing.mask);
     scene.refreshAttributes(isFree ? [bitmap, mask] : [bitmap]);
     scene.renumber();
-    // The two may have been grouped meanwhile.
+    // The user may have grouped the two meanwhile.
     scene.dropUnusedGroups();
     return isFree;
   }
@@ -172,7 +178,7 @@ export class BitmapMaskMode extends EditMode {
     };
   }
 
-  /** With this undo and redo enter and leave the mode again. */
+  /** The options with which undo and redo enter and leave the mode again. */
   private describe(isReleased: boolean, { type, bitmap, mask } = this.bitmapMaskEditing!) {
     return Object.freeze({
       willRecord: false,
@@ -191,7 +197,7 @@ export class BitmapMaskMode extends EditMode {
     this.context.selection.show(this.selected, []);
   }
 
-  /** Both are needed. */
+  /** Only deselects, as the edit needs both displays. */
   override removeSelected(): void {
     this.setSelected([]);
   }

@@ -6,7 +6,7 @@ import { CanvasDriver } from '../../testing/driver';
 let driver: CanvasDriver;
 beforeAll(loadPathGeometryKit);
 beforeEach(() => {
-  // There are no pictures here; a display keeps its place without.
+  // There are no pictures in Node, but a display keeps its place without one.
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   driver = new CanvasDriver();
   driver.load([
@@ -72,7 +72,7 @@ test('a shape becomes a mask, is moved, edited again and released; each step com
   canvas.selectSpecDisplays(['photo']);
   step(() => canvas.selectedReleaseMaskAction());
   expect(driver.records().map(({ id }) => id)).toEqual(['below', 'photo', 'shape']);
-  // One tag would make a pair of them.
+  // Displays with the same tag would be a group.
   expect(new Set(driver.records().map(({ groupTag }) => groupTag)).size).toBe(3);
   expectReplay(states);
 });
@@ -129,7 +129,7 @@ test.each(['create', 'update'] as const)('a mask beside the picture is released 
   }
   drag(100, 70, 200, 150);
   states.push(driver.records());
-  // Another mode or tool ends the edit as well.
+  // Another mode or tool also ends the edit.
   canvas.updateEditMode('RECT');
   canvas.updateEditMode('SELECT');
   states.push(driver.records());

@@ -13,8 +13,8 @@ const FADED = 0.3;
 const FRAME = { fillColor: 0xffffff, lineColor: 33143 } as const;
 
 /**
- * What shows where picture and mask lie while both are moved: the whole picture faintly in its frame, what is kept at full
- * strength, the mask as an outline. It follows the two and is no part of the design.
+ * The preview while picture and mask are being moved: the whole picture is faint and framed, the visible part has full
+ * strength, and the mask is an outline. It isn't part of the design.
  */
 export class MaskPreview {
   private readonly below = new Container({
@@ -57,7 +57,7 @@ export class MaskPreview {
     view.addChildAt(this.below, at);
     view.addChildAt(this.above, at + 2);
     bitmap.alpha = FADED;
-    // Its fill would hide the picture. It isn't hidden otherwise: that would be a state to undo.
+    // The mask's fill would cover the picture. It isn't hidden by `visible`, as undo would record that.
     mask.renderable = false;
     this.follow();
   }
@@ -72,7 +72,7 @@ export class MaskPreview {
     return createDisplayFn(this.mask.type, this.maskRecord(isFill));
   }
 
-  /** Picture or mask have moved or changed. */
+  /** Called when the picture or the mask has moved or changed. */
   follow(): void {
     const { bitmap, mask, shadow, context } = this;
     if (bitmap.destroyed || mask.destroyed) return;
@@ -89,7 +89,7 @@ export class MaskPreview {
     if (!bitmap.destroyed) bitmap.alpha = 1;
     if (!mask.destroyed) mask.renderable = true;
     shadow.mask = null;
-    // The picture itself is the display's.
+    // Destroys the sprite's own texture, but not the picture, which belongs to the display.
     shadow.destroy({ texture: true, textureSource: true });
     this.below.destroy({ children: true });
     this.above.destroy({ children: true });

@@ -4,16 +4,16 @@ import { getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask'
 import { BitmapMaskMode } from './bitmap-mask-mode';
 import { canBeMask, canHaveMask } from './masks';
 
-/** What a toolbar can offer: the kind of edit that is under way, or the one that the selection allows. */
+/** For toolbars: the kind of the present edit, or the edit that the selection allows. */
 export type BitmapMaskState = 'create' | 'update' | 'can-build' | 'can-modify' | '';
 
-/** The edit of a mask that is under way. */
+/** The present edit of a mask, if any. */
 export function maskEditing({ modes }: CanvasContext) {
   const mode = modes.curSubEditMode;
   return mode instanceof BitmapMaskMode ? mode.bitmapMaskEditing : undefined;
 }
 
-/** A picture without a mask and the shape that can become it. */
+/** If a picture without a mask and a suitable shape are selected, returns both. */
 export function selectedMaskPair({ selection }: CanvasContext): [BitmapDisplay, Outlined] | [] {
   const { displays } = selection;
   if (displays.length !== 2) return [];

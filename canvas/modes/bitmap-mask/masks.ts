@@ -9,14 +9,14 @@ import { DisplayType } from '../../vocab/display-types';
 
 const NO_MASKS: readonly string[] = [DisplayType.BITMAP, DisplayType.COMPONENT];
 
-/** One that a component has made can't leave it for the edit. */
+/** A picture that belongs to a component can't have a mask, as it can't leave the component for the edit. */
 export const canHaveMask = (display: Display | undefined): display is BitmapDisplay =>
   display?.type === DisplayType.BITMAP && !display.isPart;
 
 export const canBeMask = (display: Display): display is Outlined =>
   !NO_MASKS.includes(display.type) && 'toPathData' in display;
 
-/** The shape moves into the picture and stays where it is. */
+/** Moves the shape into the picture without changing its place on the canvas. */
 export function embedMask(bitmap: BitmapDisplay, mask: Outlined): void {
   const place = matrixIn(mask, bitmap);
   mask.eventMode = 'none';
@@ -25,7 +25,7 @@ export function embedMask(bitmap: BitmapDisplay, mask: Outlined): void {
   attachMask(bitmap, mask);
 }
 
-/** The shape leaves the picture and stays where it is. It has no parent then. */
+/** Takes the shape out of the picture without changing its place on the canvas. It has no parent afterwards. */
 export function takeMaskOut(bitmap: BitmapDisplay): Outlined | undefined {
   const mask = getMaskObject(bitmap);
   if (!mask || !bitmap.parent) return undefined;
@@ -38,9 +38,9 @@ export function takeMaskOut(bitmap: BitmapDisplay): Outlined | undefined {
   return mask;
 }
 
-/** The group that a released mask joins. A picture outside of groups has a tag of its own, which nobody shares. */
+/** The group for a released mask. A picture without a group has a tag of its own, which must not be shared. */
 export const sharedGroupTag = ({ groupTag }: Display): string => (isGroupTag(groupTag) ? groupTag : '');
 
-/** Whether the mask leaves anything of the picture. */
+/** Whether the mask leaves any part of the picture visible. */
 export const isMaskOverlap = (bitmap: BitmapDisplay): boolean =>
   isNonEmptyRect(bitmap.getMaskedLocalBounds());

@@ -9,13 +9,13 @@ import { ComponentEditPlugin } from './component-edit-plugin';
 
 interface StartOptions extends ModeOptions {
   target?: Display | string;
-  /** Where the double click was, in the world: what lies there is selected at once. */
+  /** The place of the double click, in the world. The part that lies there is selected at once. */
   enterPoint?: Point;
 }
 
 type Highlighted = Display & { highlightBound?(): void; reset?(): void };
 
-/** Selects the parts of a component, always all that one process has made. */
+/** Selects parts of a component. All parts with the same process are selected together. */
 export class ComponentEditMode extends EditMode {
   override readonly takesPointer = false;
   override readonly curPlugin = new ComponentEditPlugin(
@@ -60,14 +60,14 @@ export class ComponentEditMode extends EditMode {
     return this.curPlugin.layDown();
   }
 
-  /** Guide lines, and the handle that bends texts. */
+  /** Switches the guide lines and the handle that bends texts. */
   private switchHelpers(isOn: boolean): void {
     const { plugins } = this.context;
     plugins.notify({ eventName: GuideLineMessage.TOGGLE_GUIDE_LINE_ENABLED, data: isOn });
     plugins.notify({ eventName: 'TEXT_CURVE_CHANGE_VISIBLE', data: isOn });
   }
 
-  /** The displays with all parts that their processes have made. */
+  /** The displays, with all other parts that have the same processes. */
   private sameProcess(displays: readonly Display[]): Display[] {
     const processes = new Set(displays.map(({ processId }) => processId).filter((id) => id !== undefined));
     return this.selectScope.filter((part) => displays.includes(part) || processes.has(part.processId!));
@@ -92,7 +92,7 @@ export class ComponentEditMode extends EditMode {
     return this.curPlugin.actId || null;
   }
 
-  /** A finger has nothing to hover with. */
+  /** Only for a mouse, as a finger can't hover. */
   override onPointerMove({ pointerType, world }: PointerInput): void {
     if (pointerType !== 'mouse') return;
     this.onPointerOverTarget(

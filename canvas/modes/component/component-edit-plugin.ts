@@ -12,7 +12,7 @@ export type Component = Display & { getFlattenDisplay(): Display[] };
 
 const NAME = 'component-edit-plugin';
 
-/** Lifts a component out of the design while its parts are edited. */
+/** Takes a component out of the design while its parts are edited. */
 export class ComponentEditPlugin implements CanvasPlugin {
   readonly name = NAME;
   readonly type = NAME;
@@ -46,7 +46,7 @@ export class ComponentEditPlugin implements CanvasPlugin {
     if (willRecord) this.record([component, ...this.children]);
   }
 
-  /** Undo, and another prop, make the parts anew. */
+  /** Undo, and every change of a prop, replace the component's parts. */
   private readonly followParts = (): void => {
     this.children = this.actComponent?.getFlattenDisplay() ?? [];
     this.onNewParts();
@@ -66,7 +66,7 @@ export class ComponentEditPlugin implements CanvasPlugin {
     return this.light.lower();
   }
 
-  /** Entering and leaving change nothing that undo would have to draw anew. */
+  /** Undoing this record needn't redraw anything, as entering and leaving the mode changes nothing visible. */
   private record([component, ...parts]: [Display, ...Display[]]): void {
     const flags = { willRecord: false, autoSelected: false, isByHistory: true, skipRedraw: true };
     const record = { data: Object.freeze({ ...flags, target: component.id }) };

@@ -33,7 +33,10 @@ export class CompoundPathEditMode extends EditMode {
     return this.curPlugin.layDown();
   }
 
-  /** An undo that leads back here names the path itself: whatever took its place would leave the contours without one. */
+  /**
+   * Leaves out the path itself, which undo selects when it leads back into the edit. If a command then replaced the path,
+   * the contours would belong to none.
+   */
   override setSelected(displays: Display[]): void {
     this.selected = displays.filter((display) => isPath(display) && display !== this.curPlugin.target);
     this.context.selection.show(this.selected, []);

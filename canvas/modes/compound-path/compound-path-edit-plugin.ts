@@ -31,9 +31,9 @@ export const CompoundPathEditMessage = {
 
 export interface CompoundPathOptions extends ModeOptions {
   target?: Display | string;
-  /** The contours' ids when they were there before. */
+  /** The contours' ids, if the edit is restored by undo or redo. */
   pathIds?: readonly string[];
-  /** For a path that is no longer there, since all of its contours were removed. */
+  /** Restores the path if it was removed because all of its contours were deleted. */
   targetJSON?: DisplayPatch;
 }
 
@@ -49,17 +49,17 @@ const debug = (text: string) => {
 };
 
 /**
- * Takes a path apart into a display for each contour, and makes it whole again. The contours are ordinary displays of the
- * layer above the design: selection, drags, undo and redo work on them as anywhere.
+ * Takes a path apart into a display for each contour, and joins them again at the end. The contours lie in the layer above
+ * the design, where they can be selected, dragged and undone like any display.
  */
 export class CompoundPathEditPlugin implements CanvasPlugin {
   readonly name = 'compoundPathEditPlugin';
   readonly type = 'build-in';
   target: PathDisplay | undefined;
   private readonly light: StageLight;
-  /** The path's place in the order, where it comes back to. */
+  /** The path's place in the order before the edit. */
   private zOrder = 0;
-  /** The path's own text comes back when its contours are where they were. */
+  /** The path's own text, which is restored if no contour has changed. */
   private original = { dPath: '', joined: '' };
   private isLive = false;
 
@@ -74,7 +74,7 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
   get paths(): Display[] {
     const { target } = this;
     if (!target) return [];
-    // Previews that others show there can't be pressed.
+    // Previews in the same layer can't be pressed. This tells them apart from contours.
     const isContour = (child: Container) => isPath(child) && child.interactive && child !== target;
     return this.context.view.tempLayer.children.filter(isContour) as Display[];
   }
@@ -98,14 +98,18 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
       contours = (pathIds && recallDisplays(this.context, pathIds)) ?? createContours(path, pathIds);
       debug('split to paths');
       this.light.lift(path, this.zOrder).dim(COMPOUND_PATH_EDIT_CONFIG.displayLayerAlpha);
-      // An outline would lie over those of the contours. It isn't hidden: that would be a state to undo.
+      // Without a fill, the path isn't drawn, as its outline would cover the contours'. It isn't hidden by `visible`, as
+      // undo would record that.
       Object.assign(path, { zOrder: -1, renderable: path.hasVisibleFill(), snapAble: false });
       for (const contour of contours) view.tempLayer.addChild(contour);
     });
     this.refresh();
   }
 
-  /** One that was removed with its last contour comes back as the history or the record of its end tells. */
+  /**
+   * Finds the path. If it was removed with its last contour, it is restored from the history, or from the record made when
+   * the edit ended.
+   */
   private findTarget(id: string, record?: DisplayPatch): Display | undefined {
     const found = this.context.scene.find(id);
     if (found || !record) return found;
@@ -203,7 +207,7 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
     return { cmd, data: Object.freeze(data) };
   }
 
-  /** Contours came, left or moved. */
+  /** Called when contours were added, removed or moved. */
   followContours(): void {
     this.refresh();
     this.render();
@@ -211,17 +215,20 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
 
   private refresh(): void {
     const { paths, target } = this;
-    // Where the path shows a fill, its contours can be pressed anywhere inside of them.
+    // If the path shows a fill, its contours can be pressed anywhere inside.
     const pointEvents = target?.hasVisibleFill() ? PointEventsMode.ALL : PointEventsMode.VISIBLE_PAINTED;
     for (const contour of paths) Object.assign(contour, { pointEvents, isContour: true });
-    // Counted when contours come or go, not while they are dragged.
+    // Only counted when contours are added or removed, not while they are dragged.
     const count = () => paths.reduce((sum, path) => sum + (path as PathDisplay).countGraphicsPoints(), 0);
     this.isLive =
       switches.COMPOUND_PATH_EDIT_ALLOW_REAL_TIME_RENDER ??
       count() < COMPOUND_PATH_EDIT_CONFIG.completeRealTimeRenderMaxGraphicsPoints;
   }
 
-  /** The path shows what its contours make. One without a fill shows nothing until the end. */
+  /**
+   * Updates the path from its contours. A path without a fill isn't visible during the edit, so it is updated only at the
+   * end.
+   */
   private render(isForced = false): void {
     const { target, context, original } = this;
     if (!target || !(isForced || target.hasVisibleFill())) return;
@@ -230,7 +237,7 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
     debug('updateActiveTarget');
   }
 
-  /** Steps of a drag come at most once a frame. */
+  /** Called at most once per frame. */
   onTransformerChange(): void {
     if (this.isLive) this.render();
   }

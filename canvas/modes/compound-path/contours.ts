@@ -14,21 +14,21 @@ import { findAttributes } from '../../history/redraw';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 
-/** Decimals: fine enough for every machine, and the same whichever way undo and redo have led here. */
+/** The number of decimals. This is fine enough for every machine, and avoids different results after undo and redo. */
 const PRECISION = 8;
 
-/** What the contours have in common with the path that they come from. */
+/** The fields that contours take over from their path. */
 function contourStyle({ layerTag, layerColor, displayStyle }: Display): DisplayPatch {
   return { layerTag, layerColor, stroke: displayStyle?.stroke };
 }
 
-/** An outline only: the fill is the path's own. */
+/** Contours only have an outline, as the path itself shows the fill. */
 export function dressContour(contour: Display, name: string): void {
   contour.name = `${name} ${contour.id.slice(0, 8)}`;
   contour.isFill = false;
 }
 
-/** A display for each contour of the path, lying where the path shows it. */
+/** Makes a display for each contour, at the place where the path shows it. */
 export function createContours(target: PathDisplay, ids: readonly string[] = []): Display[] {
   const contours: Display[] = [];
   for (const path of target.toPathData().iterateContoursAsPathData({ unArc: true })) {
@@ -47,7 +47,7 @@ export function createContours(target: PathDisplay, ids: readonly string[] = [])
   return contours;
 }
 
-/** Displays as the history knows them, in the layer above the design; nothing when it doesn't know all. */
+/** Restores displays from the history in the layer above the design. Undefined if one of them is unknown. */
 export function recallDisplays(context: CanvasContext, ids: readonly string[]): Display[] | undefined {
   const { history, view } = context;
   const records = ids.map((id) => findAttributes(history.stack, id));
@@ -60,7 +60,7 @@ export function recallDisplays(context: CanvasContext, ids: readonly string[]): 
   return displays;
 }
 
-/** The path text of all contours, from the bottom up, in the coordinates of the target. */
+/** The path text of all contours, from the bottom up, in the target's coordinates. */
 export function joinContours(contours: readonly Display[], target: PathDisplay, world: Container): string {
   const toTarget = invertMatrix(matrixIn(target, world));
   const paths = ([...contours].sort(byOrder) as PathDisplay[]).map((contour) =>
@@ -69,7 +69,7 @@ export function joinContours(contours: readonly Display[], target: PathDisplay, 
   return join(paths);
 }
 
-/** What joining gives as long as no contour has changed. */
+/** The same text as `joinContours` returns if no contour has changed. */
 export function joinedPath(target: PathDisplay): string {
   const paths = [...target.toPathData().iterateContoursAsPathData({ unArc: true })];
   return join(paths.map((path) => settledPath(path, IDENTITY)));

@@ -14,8 +14,8 @@ export function gradientApi(context: CanvasContext) {
 
   return {
     /**
-     * A gradient's line over the selection, for hosts that show it and paint the gradient themselves. `editGradient` does
-     * both.
+     * Shows a gradient's line over the selection, for hosts that paint the gradient themselves. `editGradient` also paints
+     * it.
      */
     initScaleLine(stops: ColorStop[], isStroke = false): GradientEditor | null {
       const displays = paintable(selection.displays);
@@ -25,7 +25,7 @@ export function gradientApi(context: CanvasContext) {
       return editor;
     },
 
-    /** Lets the user pull the gradient of the selection; one without a gradient gets one. */
+    /** Lets the user drag the gradient of the selection. A display without a gradient gets one. */
     editGradient({ isStroke = false } = {}): GradientPlugin | null {
       endGradientEdit();
       const displays = paintable(selection.displays);

@@ -18,16 +18,19 @@ import { screenMatrix } from '../../view/screen-matrix';
 import { GradientType } from '../../vocab/display-types';
 import { ColorStopHandle, GradientEndpointHandle, GradientEndpointType } from './gradient-handles';
 
-/** Changed in place: it is the caller's own list. */
+/** Belongs to the caller and is changed in place. */
 export interface ColorStop {
   color?: string | number;
-  /** 0 to 1 along the line. */
+  /** The place along the line, from 0 to 1. */
   ratio: number;
   alpha?: number;
 }
 
 const STEP = Math.PI / 4;
-/** Pixels from an end of the line to its handle: the first and the last colour lie on the end itself. */
+/**
+ * In pixels. The handles lie this far beyond the ends of the line, as the first and the last colour lie on the ends
+ * themselves.
+ */
 const OFFSET = 24;
 
 const END_NAMES = { Begin: 'begin', End: 'end', Ry: 'ry' } as const;
@@ -35,8 +38,8 @@ const END_NAMES = { Begin: 'begin', End: 'end', Ry: 'ry' } as const;
 const toPair = ({ x, y }: Point): Pair => [x, y];
 
 /**
- * The line of a gradient with its colours, over the display that is painted. It lies on the stage and counts in pixels. The
- * ends are kept as shares of the display's box, so that they follow whatever happens to it.
+ * The line of a gradient with its colours, shown over the display. It lies on the stage and is measured in pixels. Its ends
+ * are stored relative to the display's box, so that they follow every change of the display.
  */
 export class GradientEditor extends Container {
   gradientType: GradientType = GradientType.LINEAR;
@@ -45,7 +48,7 @@ export class GradientEditor extends Container {
   readonly endPoint = this.createEndpoint(GradientEndpointType.End);
   radialRyEndpoint: GradientEndpointHandle | undefined;
   ends: GradientEnds = initialEnds(GradientType.LINEAR);
-  /** For the holder of the editor. */
+  /** Set by the owner of the editor. */
   onPress: () => void = () => {};
   onRelease: (isCancelled: boolean) => void = () => {};
   private readonly line = new Graphics({ eventMode: 'none' });
@@ -70,7 +73,7 @@ export class GradientEditor extends Container {
     return this.attachedDisplayArr[0]!;
   }
 
-  /** Hosts that paint the gradient put their own function here. */
+  /** Replaced by hosts that paint the gradient themselves. */
   updateAttachedObj(): void {}
 
   replaceAttachedDisplay(newDisplay: KGraphic, oldDisplay: KGraphic): void {
@@ -78,7 +81,7 @@ export class GradientEditor extends Container {
     if (at >= 0) this.attachedDisplayArr[at] = newDisplay;
   }
 
-  // Places.
+  // Positions.
 
   private get box(): Rect {
     return withoutZeroSide(this.attachedDisplay.getLocalBounds().rectangle);
@@ -160,7 +163,7 @@ export class GradientEditor extends Container {
     });
   }
 
-  /** The ends and the type that goes with them. */
+  /** Sets the ends and the matching type of gradient. */
   place(ends: GradientEnds): void {
     this.showEnds(ends);
     this.updateAttachedObj();
@@ -187,7 +190,7 @@ export class GradientEditor extends Container {
     this.place(initialEnds(type));
   }
 
-  /** An eighth of a turn, about the middle of the line or of the circles. */
+  /** Turns the gradient by an eighth of a turn, about the middle of the line or of the circles. */
   rotateColorScale(): void {
     const { begin, end, ry } = this.ends;
     const pivot = this.toScreen(ry ? begin : lerpPoint(begin, end, 0.5));
@@ -224,7 +227,7 @@ export class GradientEditor extends Container {
     return this.colorScales.indexOf(handle);
   }
 
-  /** The one that a panel shows; -1 for none. */
+  /** The index of the colour that a panel shows, or -1. */
   get selectedStop(): number {
     return this.colorScales.findIndex(({ selected }) => selected);
   }
@@ -276,7 +279,7 @@ export class GradientEditor extends Container {
     this.updateAttachedObj();
   }
 
-  /** For painting it in the coordinates of the display. */
+  /** The gradient in the display's own coordinates, for painting. */
   constructGradientData(display: KGraphic): GradientData {
     const toDisplay = invertMatrix(screenMatrix(display, this.viewport));
     const local = (share: Point) => applyMatrix(toDisplay, this.toScreen(share));
@@ -284,20 +287,22 @@ export class GradientEditor extends Container {
     return gradientData(local(begin), local(end), ry && local(ry));
   }
 
-  /** Called by displays that have taken their scale into their size. The ends have followed them already. */
+  /**
+   * Called by displays that have converted their scale to a size. The ends need no change, as they are relative to the box.
+   */
   updateEndPoints(_rotation: number): void {
     if (this.destroyed) return;
     this.draw();
     this.updateAttachedObj();
   }
 
-  /** Takes back what a pointer has begun. */
+  /** Cancels a drag. */
   cancel(): void {
     for (const handle of [...this.colorScales, this.beginPoint, this.endPoint]) handle.cancel();
     this.radialRyEndpoint?.cancel();
   }
 
-  /** The line stays with its displays, and nobody pulls it any longer. */
+  /** Removes the line, so that it can't be dragged any more. */
   quit(): void {
     this.cancel();
     this.removeFromParent();

@@ -7,12 +7,12 @@ export type GradientEndpointType = keyof typeof GradientEndpointType;
 
 const STOP_RADIUS = 10;
 const END_RADIUS = 5;
-/** Pixels from the middle within which a finger meets a handle. */
+/** In pixels from the handle's middle. A press within this distance hits the handle. */
 const REACH = 16;
 const OUTLINE = { color: 0x282828, width: 1 };
 const SELECTED = { color: 0x00b45a, width: 3 };
 
-/** A colour of the gradient, on its place along the line. */
+/** A colour of the gradient, at its place along the line. */
 export class ColorStopHandle extends DragHandle {
   selected = false;
   color = 0;
@@ -38,7 +38,7 @@ export class ColorStopHandle extends DragHandle {
   }
 
   private draw(): void {
-    // The white rim keeps it visible on its own colour.
+    // The white rim keeps the handle visible on the gradient.
     this.clear()
       .circle(0, 0, STOP_RADIUS)
       .fill(this.color)
@@ -47,7 +47,7 @@ export class ColorStopHandle extends DragHandle {
   }
 }
 
-/** An end of the line, or of a radial gradient's second radius. */
+/** An end of the line, or the end of a radial gradient's second radius. */
 export class GradientEndpointHandle extends DragHandle {
   constructor(
     readonly endpointType: GradientEndpointType,

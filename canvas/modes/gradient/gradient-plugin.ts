@@ -13,7 +13,7 @@ import { type ColorStop, GradientEditor } from './gradient-editor';
 
 type Painted = 'fill' | 'stroke';
 
-/** What can have a gradient. */
+/** The displays that can have a gradient. */
 export function paintable(displays: readonly unknown[]): KGraphic[] {
   const hasPaint = (display: unknown): display is KGraphic =>
     display instanceof KGraphic && display.type !== DisplayType.BITMAP;
@@ -25,7 +25,7 @@ const gradientOf = (display: KGraphic, painted: Painted): Gradient | undefined =
   return paint?.paintType === PaintType.GRADIENT ? paint.gradient : undefined;
 };
 
-/** A stroke is painted in a frame that has the display's scale already. */
+/** A stroke is painted after the display's scale, so the scale has to be included. */
 function sizeOf(display: KGraphic, painted: Painted): Size {
   const { width, height } = withoutZeroSide(display.getLocalBounds().rectangle);
   if (painted === 'fill') return { width, height };
@@ -36,8 +36,8 @@ const toStops = ({ stops }: Gradient): ColorStop[] =>
   stops.map(({ color, alpha, offset }) => ({ color, alpha, ratio: offset }));
 
 /**
- * Pulls the gradient of the selection: each pull is one step of the history. Undo, panels and transforms change what it
- * shows; it closes when something else is selected or another tool is taken.
+ * Edits the gradient of the selection. Each drag is one step of the history. The handles follow undo, panels and transforms.
+ * The editor closes when something else is selected or another tool is chosen.
  */
 export class GradientPlugin implements CanvasPlugin {
   readonly name = 'gradientEditor';
@@ -45,10 +45,10 @@ export class GradientPlugin implements CanvasPlugin {
   readonly editor: GradientEditor;
   private readonly painted: Painted;
   private readonly ids: string;
-  /** The paints before a pull, to be taken back. */
+  /** The paints before a drag, for cancelling it. */
   private before: (Paint | undefined)[] | undefined;
   private cancelFrame: (() => void) | undefined;
-  /** What was painted last, and so needs no reading. */
+  /** The gradient that was painted last. If the display still has it, nothing needs to be updated. */
   private shown: Gradient | undefined;
 
   constructor(
@@ -78,7 +78,7 @@ export class GradientPlugin implements CanvasPlugin {
     return this.editor;
   }
 
-  /** The box of the selection, and the handle that bends texts, would lie under the fingers. */
+  /** Hides the selection's box and the handle that bends texts, as they would be in the way. */
   private switchHandles(isVisible: boolean): void {
     const { plugins, selection } = this.context;
     selection.transformer.visible = isVisible;
@@ -89,7 +89,7 @@ export class GradientPlugin implements CanvasPlugin {
     return this.editor.attachedDisplayArr;
   }
 
-  /** One step of the history for what a panel does through the editor. */
+  /** Changes the gradient from a panel, as one step of the history. */
   edit(change: (editor: GradientEditor) => void): void {
     change(this.editor);
     this.paint();
@@ -102,7 +102,7 @@ export class GradientPlugin implements CanvasPlugin {
     context.changes.run({ type: 'update', displays, attributes }, () => {});
   }
 
-  // Pulling.
+  // Dragging.
 
   private press(): void {
     this.before = this.displays.map(({ displayStyle }) => copyData(displayStyle?.[this.painted]));
@@ -125,7 +125,7 @@ export class GradientPlugin implements CanvasPlugin {
     if (!isSame) this.record();
   }
 
-  /** Painting takes long: once a frame is enough. */
+  /** At most once per frame, as painting takes long. */
   private paintLater(): void {
     if (!this.before) return;
     this.cancelFrame ??= this.context.services.nextFrame(() => {
@@ -155,9 +155,9 @@ export class GradientPlugin implements CanvasPlugin {
     this.shown = gradientOf(this.displays[0]!, this.painted);
   }
 
-  // What others do meanwhile.
+  // Changes from elsewhere.
 
-  /** Shows the gradient as it is painted now. */
+  /** Updates the handles to the present gradient. */
   private read(): void {
     const [display] = this.displays;
     const gradient = display && !display.destroyed ? gradientOf(display, this.painted) : undefined;
@@ -173,7 +173,7 @@ export class GradientPlugin implements CanvasPlugin {
     if (!this.before) this.read();
   }
 
-  /** Undo empties the selection for a moment, and may bring the displays back as others. */
+  /** Checked in the next frame: undo empties the selection for a moment, and may replace the displays. */
   onTransformerSelect(): void {
     this.editor.cancel();
     this.cancelFrame ??= this.context.services.nextFrame(() => {

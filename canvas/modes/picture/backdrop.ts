@@ -1,7 +1,7 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { StageBackground } from '../../view/stage-background';
 
-/** Shows the host's pattern behind what is transparent. Answers what takes it away. */
+/** Shows the host's pattern behind transparent areas. Returns a function that removes it. */
 export function showBackdrop({ config, surface }: CanvasContext): () => void {
   const address = config.imageProcessConfig?.backdrop;
   if (typeof address !== 'string') return () => {};

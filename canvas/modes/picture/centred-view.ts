@@ -1,6 +1,6 @@
 import type { CanvasView } from '../../core/canvas-context';
 
-/** Shows the whole work area, and later what the user saw before. */
+/** Shows the whole work area, and can return to the view before. */
 export class CentredView {
   private showBefore?: () => void;
 
@@ -25,7 +25,7 @@ export class CentredView {
     this.showBefore = undefined;
   }
 
-  /** What is seen now stays. */
+  /** Keeps the present view instead of returning to the one before. */
   keep(): void {
     this.showBefore = undefined;
   }

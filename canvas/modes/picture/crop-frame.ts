@@ -1,11 +1,11 @@
 import type { Point, Rect, Size } from '../../geometry/types';
 
-/** A picture that moves and zooms below a fixed frame. All in pixels of the screen. */
+/** Geometry of a picture that is moved and zoomed below a fixed frame. All values are in screen pixels. */
 
 const CORNERS = ['topLeft', 'topRight', 'bottomLeft', 'bottomRight'] as const;
 export type FrameCorner = (typeof CORNERS)[number];
 
-/** Corners nearer than this snap; those that lie on each other already don't have to. */
+/** Corners snap if their distance is in this range. Below it they already match. */
 const SNAP = { above: 1, below: 20 } as const;
 
 const cornerOf = ({ x, y, width, height }: Rect, corner: FrameCorner): Point => ({
@@ -13,7 +13,7 @@ const cornerOf = ({ x, y, width, height }: Rect, corner: FrameCorner): Point => 
   y: corner.startsWith('bottom') ? y + height : y,
 });
 
-/** Where the picture may lie at last: over all of the frame, or inside of it when it is smaller. */
+/** Corrects the picture's place after a drag: it has to cover the whole frame, or lie inside of it if it is smaller. */
 export function keepInFrame(picture: Rect, frame: Rect): Point {
   const covers = picture.width > frame.width || picture.height > frame.height;
   const along = (at: number, length: number, from: number, frameLength: number) => {
@@ -27,12 +27,12 @@ export function keepInFrame(picture: Rect, frame: Rect): Point {
   };
 }
 
-/** The factor by which the picture has to grow to cover the frame; at most 1 when it does. */
+/** The factor by which the picture has to grow to cover the frame. At most 1 if it already does. */
 export function coverFactor(picture: Size, frame: Size): number {
   return Math.max(frame.width / picture.width, frame.height / picture.height);
 }
 
-/** The corner of the picture that has come near the same one of the frame. */
+/** The corner at which the picture is near enough to the frame to snap. */
 export function cornerToSnap(picture: Rect, frame: Rect): FrameCorner | undefined {
   const distances = CORNERS.map((corner) => {
     const one = cornerOf(picture, corner);
@@ -43,7 +43,7 @@ export function cornerToSnap(picture: Rect, frame: Rect): FrameCorner | undefine
   return distances.reduce((best, next) => (next.distance < best.distance ? next : best)).corner;
 }
 
-/** The picture's place when its corner lies on that of the frame. */
+/** The picture's place after its corner has snapped to the frame's. */
 export function snappedTo(corner: FrameCorner, picture: Rect, frame: Rect): Point {
   const from = cornerOf(picture, corner);
   const to = cornerOf(frame, corner);

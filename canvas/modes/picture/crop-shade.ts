@@ -3,7 +3,7 @@ import type { Bounds, Size } from '../../geometry/types';
 
 const SHADE = { color: 0x000000, alpha: 0.4 } as const;
 
-/** Darkens the screen around a box, wherever drags and zooms take that. */
+/** Darkens the screen around a box, and follows it through drags and zooms. */
 export class CropShade extends Graphics {
   private drawn = '';
 

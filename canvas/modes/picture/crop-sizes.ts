@@ -1,8 +1,8 @@
 import type { Size } from '../../geometry/types';
 
 /**
- * The largest size with the ratio that fits into the box. "free" and "primary" mean all of it; nothing for a text that is
- * no ratio.
+ * The largest size with this ratio that fits into the box. "free" and "primary" return the whole box. Undefined if the text
+ * is no ratio.
  */
 export function cropSize(ratio: string, { width, height }: Size): Size | undefined {
   if (ratio === 'free' || ratio === 'primary') return { width, height };

@@ -4,12 +4,12 @@ import type { CanvasButtonOptions } from '../../view/controls/canvas-button';
 import { CanvasButtonGroup, type CanvasButtonGroupOptions } from '../../view/controls/canvas-button-group';
 import { GroupAlign } from '../../view/controls/control-theme';
 
-/** The host's settings of the crop tool. Only one that names both buttons gets a toolbar. */
+/** The host's settings for the crop tool. The toolbar is shown only if both buttons are defined. */
 export interface CutterConfig {
   confirm?: Partial<CanvasButtonOptions>;
   cancel?: Partial<CanvasButtonOptions>;
   groupConfig?: Partial<CanvasButtonGroupOptions> & { margin?: number; align?: GroupAlign };
-  /** A box around the whole picture as soon as the tool is taken. */
+  /** Shows a box around the whole picture as soon as the tool is chosen. */
   showDefaultArea?: boolean;
 }
 
@@ -39,7 +39,7 @@ export function createCropToolbar(
   return new CanvasButtonGroup({ ...groupConfig, ...STYLE, buttons });
 }
 
-/** Below the box, which is given on the screen. */
+/** Places the toolbar below the crop box, which is given in screen coordinates. */
 export function placeCropToolbar(
   toolbar: Container,
   box: Bounds,

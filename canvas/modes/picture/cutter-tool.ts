@@ -15,13 +15,16 @@ import { type CutterConfig, createCropToolbar, placeCropToolbar } from './crop-t
 import type { ImageProcessTool, ImageToolAttributes, ImageToolHost } from './image-process-tool';
 import type { ClipCorners } from './pixel-processor';
 
-/** A drag that is smaller counts as a tap. */
+/** A smaller drag counts as a tap. */
 const MIN_SIDE = 1;
 
-/** On the picture. The way over the screen leaves noise, which would cost a row of pixels. */
+/**
+ * Limits a value to the picture. It is rounded first, as errors from the conversion through screen coordinates would cost a
+ * row of pixels.
+ */
 const onPicture = (value: number, length: number) => Math.min(length, Math.max(0, Number(value.toFixed(3))));
 
-/** A box over the picture, which the selection's handles move and resize; confirming keeps what lies in it. */
+/** A box over the picture, which can be moved and resized with the selection's handles. Confirming it crops the picture. */
 export class CutterTool implements ImageProcessTool {
   readonly name = 'cutter';
   readonly cursor = 'default';
@@ -34,7 +37,7 @@ export class CutterTool implements ImageProcessTool {
   constructor(
     private readonly context: CanvasContext,
     private readonly host: ImageToolHost,
-    /** Holds the box: on the screen, where the picture moves below it, or in the world. */
+    /** The layer of the box: on the screen, if the picture moves below it, or in the world. */
     private readonly layer: Container,
     private readonly onToggle: (isShown: boolean) => void,
   ) {
@@ -46,12 +49,12 @@ export class CutterTool implements ImageProcessTool {
     stage.addChildAt(this.shade, stage.getChildIndex(context.selection.transformer));
   }
 
-  /** The box can be moved. One that is still being drawn can't. */
+  /** Whether there is a box that can be moved. While it is being drawn, it can't. */
   get isShown(): boolean {
     return !!this.selector && !this.pressed;
   }
 
-  /** Nothing when the host has deleted it as it does with what is selected. */
+  /** Undefined if the host has deleted the box, as it does with any selected display. */
   get selector(): RectDisplay | undefined {
     return this.box?.destroyed ? undefined : this.box;
   }
@@ -64,7 +67,7 @@ export class CutterTool implements ImageProcessTool {
     return (this.context.config.imageProcessConfig?.cutter ?? {}) as CutterConfig;
   }
 
-  /** Of the picture, in the coordinates of the box. */
+  /** The picture's box, in the coordinates of the crop box. */
   private get pictureBox(): Rect {
     const { picture } = this.host;
     const { width, height } = picture.surface;
@@ -77,7 +80,7 @@ export class CutterTool implements ImageProcessTool {
     return applyMatrix(invertMatrix(worldMatrix(this.layer)), screen);
   }
 
-  // Drawn by hand.
+  // Drawing the box by hand.
 
   start({ screen }: PointerInput): void {
     if (this.selector) return;
@@ -113,7 +116,7 @@ export class CutterTool implements ImageProcessTool {
   private placeBox({ x, y, width, height }: Rect, lockRatio = false): RectDisplay {
     let box = this.selector;
     if (!box) {
-      // The selection's frame shows where it is.
+      // Not drawn itself, as the selection's frame shows its place.
       box = new RectDisplay({ width, height, isFill: false, viewType: ViewType.LASER });
       Object.assign(box, { label: 'SELECTOR', renderable: false, interactive: true });
       this.box = this.layer.addChild(box);
@@ -125,7 +128,7 @@ export class CutterTool implements ImageProcessTool {
     return box;
   }
 
-  /** In pixels of the screen; the ratio stays locked or free. */
+  /** Takes screen pixels. Whether the ratio is locked doesn't change. */
   resize({ x, y, width, height }: Rect): void {
     const { selector } = this;
     if (!selector) return;
@@ -137,7 +140,7 @@ export class CutterTool implements ImageProcessTool {
     this.follow();
   }
 
-  // Shown at once.
+  // Showing a box at once.
 
   drawCutterArea(size: { width: number; height: number }, position?: Point, lockRatio = false): void {
     const { x, y } = position ?? this.selector ?? this.pictureBox;
@@ -154,7 +157,7 @@ export class CutterTool implements ImageProcessTool {
     this.follow();
   }
 
-  /** In the middle of the picture, as large as the ratio allows. */
+  /** Puts the box in the middle of the picture, as large as the ratio allows. */
   mountedCrop(ratio = 'free'): void {
     const picture = this.pictureBox;
     const size = cropSize(ratio, picture);
@@ -165,7 +168,7 @@ export class CutterTool implements ImageProcessTool {
     this.onToggle(true);
   }
 
-  /** The box has moved, or the view below it. */
+  /** Called when the box, or the view below it, has moved. */
   follow(): void {
     if (this.toolbar && this.isShown)
       placeCropToolbar(this.toolbar, this.stageBounds, this.config.groupConfig);
@@ -184,7 +187,7 @@ export class CutterTool implements ImageProcessTool {
     this.drawCutterArea(area, area);
   }
 
-  /** The box's corners in pixels of the picture. */
+  /** The corners of the crop box, in pixels of the picture. */
   getSelectorAreaByBitmap(): [[number, number], [number, number]] | undefined {
     if (!this.isShown) return undefined;
     const { minX, minY, maxX, maxY } = this.stageBounds;
@@ -196,7 +199,7 @@ export class CutterTool implements ImageProcessTool {
     ];
   }
 
-  // Applied or taken away.
+  // Applying or removing the box.
 
   confirm(): ClipCorners | Record<string, never> {
     const area = this.host.locking ? undefined : this.getSelectorAreaByBitmap();
@@ -207,7 +210,7 @@ export class CutterTool implements ImageProcessTool {
       Point,
       Point,
     ];
-    // Beside the picture there is nothing to keep.
+    // A box beside the picture crops nothing.
     if (min.x >= max.x || min.y >= max.y) {
       this.cancel();
       return {};
@@ -218,7 +221,7 @@ export class CutterTool implements ImageProcessTool {
       maxLocalPoint: max,
       lbLocalPoint: { x: min.x, y: max.y },
     };
-    // What is kept stays where it is.
+    // The remaining part stays at its place.
     const place = applyMatrix(matrixIn(picture, picture.parent!), {
       x: Math.floor(min.x),
       y: Math.floor(min.y),

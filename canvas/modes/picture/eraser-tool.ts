@@ -13,12 +13,12 @@ const RING = { light: 0xffffff, dark: 0x333333 } as const;
 
 const middle = (one: Point, other: Point): Point => ({ x: (one.x + other.x) / 2, y: (one.y + other.y) / 2 });
 
-/** A round brush that takes the picture away. A ring shows its size. */
+/** A round brush that makes the picture transparent. A ring shows its size. */
 export class EraserTool implements ImageProcessTool {
   readonly name = 'eraser';
-  /** The ring is the cursor. */
+  /** Hidden, as the ring replaces it. */
   readonly cursor = 'none';
-  /** The width of the brush; 0 is off. */
+  /** The width of the brush. 0 switches the eraser off. */
   size = 0;
   private readonly ring = new Graphics({ visible: false, eventMode: 'none' });
   /** In pixels of the picture. */
@@ -37,7 +37,7 @@ export class EraserTool implements ImageProcessTool {
     return !!this.lastPoint;
   }
 
-  /** In pixels of the picture, and how much higher than wide. */
+  /** The brush's radius in pixels of the picture, and its height divided by its width. */
   private get brush() {
     const { picture, toolScale } = this.host;
     const { a, d } = matrixIn(picture, this.stage);
@@ -64,7 +64,7 @@ export class EraserTool implements ImageProcessTool {
   }
 
   end({ screen, pointerType }: PointerInput): void {
-    // A finger that has left points nowhere.
+    // The ring is only useful for a mouse: after a touch there is no pointer.
     if (pointerType !== 'mouse') this.ring.visible = false;
     if (!this.isPointerDown) return;
     const last = this.host.toPicture(screen);

@@ -1,7 +1,10 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { StageLight } from '../stage-light';
 
-/** The design makes room for one picture. It stays in its layer, where all can find it. */
+/**
+ * Hides the design while a single picture is shown. Its displays stay in their layer, where other code can find them.
+ * Returns a function that shows the design again.
+ */
 export function hideDesign(context: CanvasContext): () => void {
   const { selection, view } = context;
   const { area } = selection;

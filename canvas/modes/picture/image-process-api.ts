@@ -26,20 +26,20 @@ interface Lifecycle {
 }
 
 export interface SaveResult {
-  /** Nothing when all was erased. */
+  /** Undefined if everything was erased. */
   display?: Display;
   canDestoryOriginal: boolean;
 }
 
 interface SaveOptions {
   autoSelected?: boolean;
-  /** When everything was erased the picture goes too. */
+  /** Removes the original picture if everything was erased. */
   autoDestroyOriginal?: boolean;
 }
 
 type AppliedTools = ImageProcess['appliedTool'];
 
-/** A second canvas on which pictures are edited. */
+/** A second canvas, used only for editing pictures. */
 export interface ImageToolCanvas {
   readonly imageProcess: ImageProcess | undefined;
   processImageInToolCanvas(options: ImageProcessOptions, centre?: boolean): void;
@@ -49,7 +49,7 @@ export interface ImageToolCanvas {
 
 type EditingCanvas = Pick<ImageToolCanvas, 'imageProcess' | 'closeImageProcess'>;
 
-/** Crops, erases and clears parts of a picture. */
+/** Functions to crop, erase and clear parts of a picture. */
 export function imageProcessApi(context: CanvasContext) {
   const { changes, config, events, modes, plugins, scene, selection, view } = context;
   let showDesign: (() => void) | undefined;
@@ -60,7 +60,7 @@ export function imageProcessApi(context: CanvasContext) {
     return mode instanceof ImageProcessMode ? mode : undefined;
   };
   const lifecycle = () => (config.imageProcessConfig?.lifecycle ?? {}) as Lifecycle;
-  /** The result takes the place of the picture, and a part of a component can't be replaced. */
+  /** Only displays that can be replaced by the result, which parts of components can't. */
   const sourceOf = (isBackground: boolean) =>
     isBackground ? view.backgroundSprite : selection.displays.find(({ isPart }) => !isPart);
 
@@ -73,7 +73,7 @@ export function imageProcessApi(context: CanvasContext) {
     modes.updateSubEditMode(SubEditMode.IMAGE_PROCESS, { process });
   }
 
-  /** A photo is still being read when its process opens. One that can't be is left alone. */
+  /** Waits until the photo is read. If it can't be read, the editor closes. */
   async function whenReady(canvas: EditingCanvas): Promise<void> {
     const process = canvas.imageProcess;
     try {
@@ -84,7 +84,7 @@ export function imageProcessApi(context: CanvasContext) {
     }
   }
 
-  /** Selects the display in place of the one that was edited. */
+  /** Closes the editor and selects the display instead of the edited one. */
   function closeImageProcess(
     display?: Display,
     { resetViewportPos = true }: { resetViewportPos?: boolean } = {},
@@ -95,17 +95,17 @@ export function imageProcessApi(context: CanvasContext) {
     if (display?.interactive) selection.select([display], []);
   }
 
-  // However the process ends: by the host, by Escape, by another mode.
+  // This also covers other ways of closing: by the host, by Escape, or by another mode.
   events.on('SUB_EDIT_MODE_CHANGED', ({ prev, phase }) => {
     if (prev.subEditMode !== SubEditMode.IMAGE_PROCESS || phase !== 'after') return;
     centredView.restore();
     lifecycle().onClose?.();
   });
 
-  /** The result takes the picture's place, in one step. */
+  /** Replaces the picture by the result, in one step of the history. */
   function commit(source: Display, result: Display | undefined, record: boolean, options: SaveOptions): void {
     const { autoSelected = true, autoDestroyOriginal = false } = options;
-    // Undo, redo or the host may have made the picture anew while a copy of it was edited elsewhere.
+    // Looked up again: while a copy was edited on another canvas, undo, redo or the host may have replaced the picture.
     const old = scene.all().filter(({ id }) => id === source.id);
     if (!result) {
       if (autoDestroyOriginal && old.length > 0) removeDisplays(context, old, { needRecord: record });
@@ -119,7 +119,7 @@ export function imageProcessApi(context: CanvasContext) {
     });
   }
 
-  /** The result of a process, unless that was left while it was written. */
+  /** Returns the result of the edit. Undefined if the user has left the editor before it was written. */
   async function finish(
     canvas: EditingCanvas,
   ): Promise<{ result?: Display; process: ImageProcess } | undefined> {
@@ -127,7 +127,7 @@ export function imageProcessApi(context: CanvasContext) {
     if (!process) return undefined;
     const isLeft = () => canvas.imageProcess !== process || process.destroyed;
     if (process.locking) {
-      // A host may save as soon as it has opened, while the photo is still being read.
+      // A host may save right after opening, while the photo is still being read.
       await process.ready;
       if (isLeft()) return undefined;
     }
@@ -146,19 +146,19 @@ export function imageProcessApi(context: CanvasContext) {
       return current()?.process;
     },
 
-    /** Opens the first selected picture, or the photo of the machine's bed, in place of the design. */
+    /** Opens the first selected picture, or the photo of the machine's bed. The design is hidden meanwhile. */
     async processImage(isBackground = false, centre = true): Promise<void> {
       const display = sourceOf(isBackground);
       if (!display) return;
       const mode = modes.curSubEditMode;
       const copy = await cloneImageProcessDisplay(context, display);
-      // The user has gone on meanwhile.
+      // The user has started something else meanwhile.
       if (display.destroyed || modes.curSubEditMode !== mode) return releaseCanvas(copy.surface);
       open({ ...copy, display, isBackground }, centre);
       await whenReady(api);
     },
 
-    /** The same on a canvas of its own. */
+    /** Like `processImage`, but on a separate canvas. */
     async processImageNew(
       toolCanvas: ImageToolCanvas,
       isBackground = false,
@@ -209,7 +209,7 @@ export function imageProcessApi(context: CanvasContext) {
     cancelImageProcessTool: () => current()?.process?.cancel(),
     confirmImageProcessTool: () => current()?.process?.confirm(),
 
-    /** Fails while a step is under way. Nothing when the process was left before the picture was written. */
+    /** Fails while a step is being computed. Undefined if the editor was left before the picture was written. */
     async saveImageProcess(record = true, options: SaveOptions = {}): Promise<SaveResult | undefined> {
       const finished = await finish(api);
       if (!finished) return undefined;
@@ -219,7 +219,7 @@ export function imageProcessApi(context: CanvasContext) {
       return { display: result, canDestoryOriginal: process.enableDestroyOriginalDisplay() };
     },
 
-    /** Takes the result of the tool canvas over, unless another project has been opened since: its photo may have the same id. */
+    /** Takes over the tool canvas's result, unless another project is open by now: its photo may have the same id. */
     async saveImageProcessNew(
       toolCanvas?: ImageToolCanvas,
       record = true,
@@ -250,7 +250,7 @@ export function imageProcessApi(context: CanvasContext) {
       return { appliedTool };
     },
 
-    /** The crop box as a way to choose an area: its corners in pixels of the picture. */
+    /** Uses the crop box only to choose an area, and returns its corners in pixels of the picture. */
     confirmSelectImageArea(): [[number, number], [number, number]] | undefined {
       const process = current()?.process;
       const area = process?.curToolName === 'cutter' ? process.cutter.getSelectorAreaByBitmap() : undefined;
@@ -262,7 +262,7 @@ export function imageProcessApi(context: CanvasContext) {
       selection.clear();
     },
 
-    /** The selection, copied to the tool canvas once its picture can be read. */
+    /** Copies the selection to the tool canvas when its picture is loaded. */
     async prepareSelectedForToolCanvas(
       toolCanvas: Pick<ImageToolCanvas, 'updateViewportConfig'> & {
         importDisplayJSON(records: readonly DisplayJSON[]): unknown;
@@ -279,7 +279,7 @@ export function imageProcessApi(context: CanvasContext) {
       toolCanvas.updateViewportConfig({ gridVisible: false, backdropVisible: false });
       return { bitmapJSON, displaysBounds };
     },
-    /** Off, the design is hidden and can't be selected. */
+    /** False hides the design, so that it can't be selected. */
     toggleTransformer(isOn: boolean): void {
       if (!isOn) showDesign ??= hideDesign(context);
       else {

@@ -7,9 +7,9 @@ import { hideDesign } from './hide-design';
 import type { ImageProcess } from './image-process';
 import { ImageProcessPlugin } from './image-process-plugin';
 
-/** Hands the pointer to the tools of an image process, and the crop box to the selection's handles. */
+/** Passes pointer input to the tools of the picture editor. The crop box is moved by the selection's handles. */
 export class ImageProcessMode extends EditMode {
-  /** A crop box is moved as a selection is. */
+  /** False while there is a crop box, which is moved like a selection. */
   override takesPointer = true;
   override selectScope: Display[] = [];
   declare curPlugin?: ImageProcessPlugin;
@@ -74,7 +74,7 @@ export class ImageProcessMode extends EditMode {
     this.process?.onPointerCancel();
   }
 
-  /** A tap beside the crop box leaves it selected. */
+  /** The crop box always stays selected, even after a tap beside it. */
   override setSelected(): void {
     const box = this.process?.cutter.selector;
     if (box && this.context.selection.displays[0] !== box) this.context.selection.show([box], []);
@@ -88,7 +88,7 @@ export class ImageProcessMode extends EditMode {
     this.process?.cancel();
   }
 
-  /** First out of the crop box, then out of the process: nothing of it stays. */
+  /** The first Escape removes the crop box, the next one leaves the editor without a result. */
   override onEsc(): void {
     if (this.process?.cutter.selector) this.process.cancel();
     else this.context.modes.updateSubEditMode(null);

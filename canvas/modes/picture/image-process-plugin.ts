@@ -14,8 +14,8 @@ import type { ImageProcess } from './image-process';
 const NOTHING: Size = { width: 0, height: 0 };
 
 /**
- * While a crop box stands fixed on the screen, the picture moves and zooms below it and never leaves a part of it empty. The
- * host hears how large the crop is in the design.
+ * Keeps the crop box in the middle of the screen. The picture moves and zooms below it and always fills it. The host is told
+ * how large the result will be in the design.
  */
 export class ImageProcessPlugin implements CanvasPlugin {
   readonly name = 'ImageProcessPlugin';
@@ -27,13 +27,13 @@ export class ImageProcessPlugin implements CanvasPlugin {
   private corner?: FrameCorner;
   private isSettling = false;
   private initScaled = 0;
-  /** Where the box stands, on the screen. */
+  /** The middle of the box, on the screen. */
   private center: Point = { x: 0, y: 0 };
   private maxSize = NOTHING;
-  /** Millimetres of the design for each one of the box. */
+  /** How many millimetres of the design one unit of the box has. */
   private ratio = { x: 1, y: 1 };
   private lastSize = NOTHING;
-  /** What the box keeps of the picture, while the phone is turned. */
+  /** The part of the picture inside of the box, remembered while the phone is turned. */
   private kept?: Rect;
 
   constructor(
@@ -85,7 +85,7 @@ export class ImageProcessPlugin implements CanvasPlugin {
     this.tellMinZoom(view.zoom);
   }
 
-  // What the host hears.
+  // Messages to the host.
 
   private tellSize(data: Size): void {
     this.context.events.emit('TRANSFORMER_SIZE_CHANGED', { data });
@@ -106,7 +106,7 @@ export class ImageProcessPlugin implements CanvasPlugin {
     this.context.selection.transformer.setLimitSize(width, height);
   }
 
-  /** The wheel zooms about the middle of the box. */
+  /** Lets the wheel zoom about the middle of the box. */
   private followBox(): void {
     const { x, y, width, height } = this.frame;
     this.context.view.toWheelMode(false, true, true, { x: x + width / 2, y: y + height / 2 });
@@ -184,7 +184,7 @@ export class ImageProcessPlugin implements CanvasPlugin {
     this.followBox();
   }
 
-  /** A zoom of its own isn't answered by another one. */
+  /** Ignores the events of a zoom that is made here, which would cause another one. */
   private settle(work: () => void): void {
     this.isSettling = true;
     try {
@@ -194,18 +194,18 @@ export class ImageProcessPlugin implements CanvasPlugin {
     }
   }
 
-  // The screen.
+  // Turning the phone.
 
   beforeFollowingSurface(): void {
     if (!this.isActive) return;
-    // A drag of the box would go on from where that was.
+    // A drag of the box can't continue, as its starting point is no longer valid.
     this.context.modes.cancelPress();
     const [[x, y], [right, bottom]] = this.imageProcess.cutter.getSelectorAreaByBitmap()!;
     this.kept = { x, y, width: right - x, height: bottom - y };
     this.isSettling = true;
   }
 
-  /** On a screen that is turned, the box would lie over another part of the picture. */
+  /** Restores the box after the phone was turned. Otherwise it would lie over another part of the picture. */
   afterFollowingSurface(): void {
     const { context, imageProcess, kept } = this;
     if (!kept) return;
@@ -222,7 +222,7 @@ export class ImageProcessPlugin implements CanvasPlugin {
     this.onTransformerCommit();
   }
 
-  // The box.
+  // Changes of the box.
 
   onTransformerChange(): void {
     this.imageProcess.cutter.follow();
@@ -239,7 +239,7 @@ export class ImageProcessPlugin implements CanvasPlugin {
     this.limitBox();
   }
 
-  /** The box gets back the size that it had on the screen, and the picture grows with it. */
+  /** Zooms the view so that the box gets the size back that it had on the screen. */
   private zoomToBox(): void {
     const { selection, view } = this.context;
     const { x, y, width, height } = this.frame;
@@ -267,7 +267,7 @@ export class ImageProcessPlugin implements CanvasPlugin {
     }
   }
 
-  /** As the host gives it, in millimetres of the design. */
+  /** Takes the size from the host, in millimetres of the design. */
   private setBoxSize({ width, height }: Size): void {
     const { transformer } = this.context.selection;
     const size = (value: number, max: number, ratio: number) => Math.min(value, max) / ratio;

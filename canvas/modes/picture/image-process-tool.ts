@@ -6,36 +6,36 @@ import type { WorkingPicture } from './working-picture';
 
 export type MountMode = 'stage' | 'viewport';
 
-/** What a host may say when it takes a tool. Numbers may come as texts from its fields. */
+/** A host's settings for a tool. Numbers may be texts, as they come from input fields. */
 export interface ImageToolAttributes {
-  /** The eraser's width: pixels on the screen in the mount mode "stage", else millimetres. */
+  /** The eraser's width, in screen pixels in the mount mode "stage", else in millimetres. */
   size?: number | string;
-  /** How much a colour may differ for the wand. */
+  /** How much a colour may differ from the tapped one for the magic wand. */
   aberration?: number | string;
   showToolBar?: boolean;
-  /** A crop box at once: two corners in pixels of the picture. */
+  /** Shows a crop box at once. The two corners are in pixels of the picture. */
   defaultArea?: [[number, number], [number, number]];
   isStickEnlarge?: boolean;
   isSyncScale?: boolean;
 }
 
-/** What the tools see of the process. */
+/** The part of the picture editor that its tools can use. */
 export interface ImageToolHost {
   readonly picture: WorkingPicture;
   readonly processController: ImageProcessController;
   readonly mountMode?: MountMode;
-  /** A step is computed or stored: no other one may begin. */
+  /** True while a step is computed or stored. No other step can begin then. */
   readonly locking: boolean;
-  /** Pixels of the screen for each of the tools' millimetres; 1 where they count in pixels of the screen. */
+  /** How many screen pixels a millimetre of the tools has. 1 if the tools use screen pixels. */
   readonly toolScale: number;
   toPicture(screen: Point): Point;
-  /** Something was painted there: shown now, recorded with the step. */
+  /** Called after painting on an area: shows it now, and records it with the next step. */
   paint(area?: Rect): void;
-  /** One step for undo and redo. */
+  /** Records one step for undo and redo. */
   onRecord(): void;
-  /** Takes back what was painted since the last step. */
+  /** Removes what was painted since the last step. */
   revert(): void;
-  /** Work beside the page; other steps wait outside meanwhile. */
+  /** Runs work on another thread. No other step can begin meanwhile. */
   runAside(work: (isWanted: () => boolean) => Promise<boolean>): void;
 }
 
@@ -45,7 +45,7 @@ export interface ImageProcessTool {
   start(input: PointerInput): void;
   update(input: PointerInput): void;
   end(input: PointerInput): void;
-  /** The press ends without effect. */
+  /** Called when a press is cancelled. */
   abort(): void;
   updateAttr(attributes: ImageToolAttributes): void;
   cancel?(): void;

@@ -8,7 +8,7 @@ import { CentredView } from './centred-view';
 import { ImageTracing } from './image-tracing';
 import { ImageTracingMode } from './image-tracing-mode';
 
-/** Pictures become outlines. The host traces; the canvas shows what it has found and adds it to the design. */
+/** Converts pictures to outlines. The host traces the picture, the canvas shows the outlines and adds them to the design. */
 export function imageTracingApi(context: CanvasContext) {
   const { changes, events, modes, scene, selection, view } = context;
   const centredView = new CentredView(view);
@@ -30,7 +30,7 @@ export function imageTracingApi(context: CanvasContext) {
     if (prev.subEditMode === SubEditMode.IMAGE_TRACING && phase === 'after') centredView.restore();
   });
 
-  /** One step for all outlines. */
+  /** Adds all outlines in one step of the history. */
   function addPaths(isGroup: boolean): Display[] {
     const displays = needed().takePaths();
     closeImageTracing();
@@ -48,14 +48,14 @@ export function imageTracingApi(context: CanvasContext) {
     get imageTracing(): ImageTracing | undefined {
       return current();
     },
-    /** Of the first selected picture. */
+    /** Starts tracing the first selected picture. */
     async setImageTracingMode(centre = true): Promise<void> {
       view.toWheelMode();
       const [display] = selection.displays;
       if (!(display instanceof BitmapDisplay)) return;
       const mode = modes.curSubEditMode;
       await display.asyncRenderComputeTask();
-      // The user has gone on meanwhile.
+      // The user has started something else meanwhile.
       if (display.destroyed || modes.curSubEditMode !== mode) return;
       modes.finishCurMode();
       if (centre) centredView.center();

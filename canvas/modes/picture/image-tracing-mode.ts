@@ -4,10 +4,10 @@ import { EditMode, type ModeOptions } from '../edit-mode';
 import { hideDesign } from './hide-design';
 import type { ImageTracing } from './image-tracing';
 
-/** Nothing can be undone in a preview. */
+/** The preview has no undo history. */
 const NO_HISTORY = { canUndo: false, canRedo: false, undo() {}, redo() {} };
 
-/** Shows the preview of a traced picture in place of the design. */
+/** Shows the preview of a traced picture instead of the design. */
 export class ImageTracingMode extends EditMode {
   override selectScope: Display[] = [];
   tracing?: ImageTracing;

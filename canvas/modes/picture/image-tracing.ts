@@ -19,13 +19,13 @@ import { showBackdrop } from './backdrop';
 const FADED = 0.2;
 
 /**
- * Lays the outlines that a tracer has found over a pale copy of the picture. All lies as in the design, in a container that
- * shows it larger: what is kept only changes its parent.
+ * Shows the traced outlines over a pale copy of the picture. Everything has the same coordinates as in the design, inside of
+ * an enlarged container. So the outlines only need a new parent to become part of the design.
  */
 export class ImageTracing {
   readonly container = new Container({ label: 'imageTracing' });
   traceDisplays: Display[] = [];
-  /** Pixels of the traced image for each unit of the picture. */
+  /** How many pixels of the traced image one unit of the picture has. */
   imageDataScale = 1;
   private readonly silhouette: Sprite;
   private readonly mold: Sprite;
@@ -50,7 +50,7 @@ export class ImageTracing {
     view.addChild(this.container);
   }
 
-  /** What one sees of the picture, where it lies. */
+  /** A sprite of the visible part of the picture, at its place. */
   private copy(): Sprite {
     const { display } = this;
     const { x, y, width, height } = display.getMaskedLocalBounds();
@@ -69,22 +69,22 @@ export class ImageTracing {
     return copy;
   }
 
-  /** For the tracer. A host that wants it sooner asks for a smaller one. */
+  /** The pixels for the tracer. For a faster result, the host can ask for a smaller image. */
   getImageData(maxSize?: number): ImageData {
     const image = this.image(maxSize);
     const { width, height } = this.display.getMaskedLocalBounds();
-    // Rounded to whole pixels, the longer side is nearer to it.
+    // Taken from the longer side, where rounding to whole pixels matters less.
     this.imageDataScale = width > height ? image.width / width : image.height / height;
     const pixels = image.getContext('2d')!.getImageData(0, 0, image.width, image.height);
     releaseCanvas(image);
     return pixels;
   }
 
-  /** The path is given in pixels of that image. */
+  /** The path's coordinates are pixels of that image. */
   addPath(dPath: string, layerColor: string, color: string): Display | undefined {
     if (!dPath || dPath === 'M0,0') return undefined;
     const { config, view } = this.context;
-    // Some tracers give the three channels alone.
+    // Some tracers return only the three channels of a colour.
     const number = colorToNumber(/^\d/.test(color) ? `rgb(${color})` : color);
     const display = createDisplayFn(DisplayType.PATH, {
       dPath,
@@ -115,7 +115,7 @@ export class ImageTracing {
     for (const display of this.traceDisplays.splice(0)) display.destroy();
   }
 
-  /** The outlines leave the preview. */
+  /** Takes the outlines out of the preview. */
   takePaths(): Display[] {
     const taken = this.traceDisplays.splice(0);
     for (const display of taken) display.removeFromParent();

@@ -6,11 +6,11 @@ import {
   numberOf,
 } from './image-process-tool';
 
-/** Clears the area of similar colour that is tapped. */
+/** Makes an area of similar colour transparent when the user taps on it. */
 export class MagicWandTool implements ImageProcessTool {
   readonly name = 'magicWand';
   readonly cursor = 'magicWand';
-  /** 0 is off. */
+  /** How much a colour may differ from the tapped one. 0 switches the tool off. */
   aberration = 0;
   private isPointerDown = false;
 

@@ -2,7 +2,7 @@ import { runEffectsAside } from '../../displays/bitmap/picture-thread';
 import { createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Bounds, Point, Rect } from '../../geometry/types';
 
-/** Of a box, in pixels of the surface, clockwise from the top left. */
+/** The corners of a box, in pixels of the surface, clockwise from the top left. */
 export interface ClipCorners {
   minLocalPoint: Point;
   rtLocalPoint: Point;
@@ -10,10 +10,10 @@ export interface ClipCorners {
   lbLocalPoint: Point;
 }
 
-/** One part of a brush's way, in pixels of the surface. The radius is the width of the brush. */
+/** A part of the eraser's stroke, in pixels of the surface. `radius` is the width of the brush. */
 export interface EraseStroke {
   radius: number;
-  /** Its height for its width: the surface may be shown stretched. */
+  /** The brush's height divided by its width, as the surface may be shown stretched. */
   ratio?: number;
   isCurveTo: boolean;
   beginPoint: Point;
@@ -26,10 +26,10 @@ interface Surface {
   ctx: CanvasRenderingContext2D;
 }
 
-/** A line without length paints nothing. */
+/** Used as the length of a dot, as a line without length paints nothing. */
 const DOT = 0.01;
 
-/** What the tools do to the pixels. */
+/** Changes the pixels for the tools. */
 export class ImageProcessController {
   private canvas!: HTMLCanvasElement;
   private ctx!: CanvasRenderingContext2D;
@@ -43,7 +43,7 @@ export class ImageProcessController {
     this.ctx = ctx;
   }
 
-  /** Keeps what lies in the corners, and makes the surface as large as that. */
+  /** Crops the surface to the box between the corners. */
   clip({ minLocalPoint: min, rtLocalPoint, maxLocalPoint: max, lbLocalPoint }: ClipCorners): void {
     const { canvas, ctx } = this;
     const side = (length: number) => Math.max(1, Math.trunc(length));
@@ -51,7 +51,7 @@ export class ImageProcessController {
     const from = { x: Math.floor(min.x), y: Math.floor(min.y) };
     const kept = createCanvas(size);
     kept.context.translate(-from.x, -from.y);
-    // Cut along whole pixels: a clip between them would leave a translucent seam.
+    // An upright box is cut along whole pixels. A clip path between pixels would leave a translucent edge.
     const isUpright = rtLocalPoint.y === min.y && lbLocalPoint.x === min.x;
     if (!isUpright) {
       kept.context.beginPath();
@@ -66,7 +66,7 @@ export class ImageProcessController {
     releaseCanvas(kept.canvas);
   }
 
-  /** Answers where something may have changed. */
+  /** Returns the area that may have changed. */
   erasing({ radius, ratio = 1, isCurveTo, beginPoint, controlPoint, endPoint }: EraseStroke): Rect {
     const { ctx } = this;
     const end = endPoint ?? beginPoint;
@@ -80,7 +80,7 @@ export class ImageProcessController {
     ctx.moveTo(beginPoint.x, beginPoint.y);
     if (isCurveTo) ctx.quadraticCurveTo(control.x, control.y, end.x, end.y);
     else ctx.lineTo(beginPoint.x + DOT, beginPoint.y + DOT);
-    // The brush alone: the path is there already.
+    // Only the brush is stretched, as the path was already added.
     ctx.scale(1, ratio);
     ctx.stroke();
     ctx.restore();
@@ -89,8 +89,8 @@ export class ImageProcessController {
   }
 
   /**
-   * Clears the area around the point whose colours differ by less than the tolerance. It is looked for beside the page;
-   * `isWanted` says whether the answer still counts.
+   * Clears the area around the point whose colours differ by less than the tolerance. It is computed on another thread.
+   * `isWanted` tells whether the result is still needed.
    */
   async magicSelect(point: Point, tolerance: number, isWanted: () => boolean = () => true): Promise<boolean> {
     const { width, height } = this.canvas;
@@ -104,7 +104,7 @@ export class ImageProcessController {
   }
 }
 
-/** In whole pixels of the surface. */
+/** The stroke's box in whole pixels of the surface. */
 function strokeBox(points: readonly Point[], margin: number, { width, height }: HTMLCanvasElement): Rect {
   const xs = points.map(({ x }) => x);
   const ys = points.map(({ y }) => y);

@@ -6,14 +6,17 @@ const log = createTaggedLogger('[ ImageProcess ]');
 
 type Draw = () => Rect | undefined;
 
-/** Where the pixels of the steps are kept: here, or by the host, which answers later. */
+/** Stores the pixels of the steps, either here or by the host, which is asynchronous. */
 export interface PixelStore {
-  /** The opening state. It stays here. */
+  /** The initial state. It is never given to the host. */
   first(): unknown;
-  /** The same of a photo, while taps get through. */
+  /** The initial state of a photo, read with pauses so that taps aren't blocked. */
   firstInSlices(): Promise<unknown>;
   save(previous: unknown, painted?: Rect): unknown;
-  /** What draws the state onto the surface, which has its size by then, and answers where; all of it without an answer. */
+  /**
+   * Returns a function that paints the state onto the surface, which already has the right size. That function returns the
+   * painted area, or nothing if it was the whole surface.
+   */
   load(saved: unknown, surface: { shown?: unknown; painted?: Rect }): Draw | Promise<Draw>;
 }
 
@@ -73,7 +76,7 @@ function hostStore(
   };
 }
 
-/** A host that fails costs no step: what it was given stays here. */
+/** If the host fails, the state stays here, so that no step is lost. */
 async function ask(name: string, call: () => unknown, given: unknown): Promise<unknown> {
   try {
     const answer = await call();

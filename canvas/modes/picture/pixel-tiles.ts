@@ -4,12 +4,14 @@ import type { Rect, Size } from '../../geometry/types';
 
 const SIDE = 256;
 
-/** The pixels of one state in squares. States share those that didn't change between them: a photo has many steps. */
+/**
+ * The pixels of one state, divided into squares. States share the squares that are the same, as a photo may have many steps.
+ */
 export interface PixelTiles extends Size {
   readonly tiles: readonly ImageData[];
 }
 
-/** What was painted since the last state; everything when nobody knows. */
+/** The area that was painted since the last state. Undefined if it isn't known, which means everything. */
 export type Painted = Rect | undefined;
 
 function* squares({ width, height }: Size): Generator<Rect> {
@@ -45,7 +47,10 @@ export function readTiles(
   return { width, height, tiles };
 }
 
-/** All pixels of a photo, while taps get through. Whoever makes the surface smaller meanwhile wants none. */
+/**
+ * Reads all pixels of a photo with pauses, so that taps aren't blocked. Undefined if the surface was made smaller meanwhile,
+ * as when the editor closes.
+ */
 export async function readTilesInSlices(context: CanvasRenderingContext2D): Promise<PixelTiles | undefined> {
   const { width, height } = context.canvas;
   const pause = createPauses();
@@ -58,7 +63,7 @@ export async function readTilesInSlices(context: CanvasRenderingContext2D): Prom
   return { width, height, tiles };
 }
 
-/** Writes what differs from the state that the surface shows, and what was painted on it since. Answers where that was. */
+/** Paints the squares that differ from the state on the surface, and those that were painted since. Returns the area. */
 export function writeTiles(
   context: CanvasRenderingContext2D,
   state: PixelTiles,
@@ -88,14 +93,14 @@ export function joinRects(one: Rect | undefined, other: Rect): Rect {
   return { x, y, width: right - x, height: bottom - y };
 }
 
-/** The smallest box around all pixels that aren't fully transparent; nothing when all are. */
+/** The smallest box around all pixels that aren't fully transparent. Undefined if there are none. */
 export function opaqueBox({
   data,
   width,
   height,
 }: Pick<ImageData, 'data' | 'width' | 'height'>): Rect | undefined {
   const pixels = new Uint32Array(data.buffer, data.byteOffset, width * height);
-  // Alpha is the highest byte on all machines that run browsers.
+  // Alpha is the highest byte, as all machines with browsers are little-endian.
   const isOpaque = (at: number) => pixels[at]! >>> 24 !== 0;
   const rowHasPixels = (y: number) => {
     for (let at = y * width; at < (y + 1) * width; at++) if (isOpaque(at)) return true;
@@ -116,13 +121,16 @@ export function opaqueBox({
   return { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
 
-/** The same of a surface, while taps get through; nothing either when it is closed meanwhile. */
+/**
+ * Like `opaqueBox`, for a surface, with pauses so that taps aren't blocked. Also undefined if the surface is closed
+ * meanwhile.
+ */
 export async function findOpaqueBox(context: CanvasRenderingContext2D): Promise<Rect | undefined> {
   const { width, height } = context.canvas;
   const pause = createPauses();
   const strips = Array.from({ length: Math.ceil(height / SIDE) }, (_, at) => at * SIDE);
   let found: Rect | undefined;
-  // The last one first: with the top one it mostly says all.
+  // Begins with the last strip: together with the top one, it mostly gives the whole box.
   for (const y of [strips.pop()!, ...strips]) {
     if (found?.width === width && found.height === height) break;
     const part = opaqueBox(context.getImageData(0, y, width, Math.min(SIDE, height - y)));

@@ -8,15 +8,18 @@ import { DrawEvent } from '../../vocab/events';
 import { findOpaqueBox } from './pixel-tiles';
 
 interface Place {
-  /** The display that the result stands for. */
+  /** The display that the result replaces. */
   display: Display;
   isBackground: boolean;
-  /** Millimetres a pixel. */
+  /** How many millimetres a pixel has. */
   scale: Point;
   at: Point;
 }
 
-/** As a data URL. Mostly the part is all of the surface: a copy would take a photo's memory once more. */
+/**
+ * Writes a part of the canvas as a data URL. If the part is the whole canvas, which is usual, it isn't copied, as that would
+ * take a photo's memory a second time.
+ */
 async function writePart(canvas: HTMLCanvasElement, { x, y, width, height }: Rect) {
   if (width === canvas.width && height === canvas.height) return writeDataURL(canvas);
   const part = createCanvas({ width, height });
@@ -27,18 +30,18 @@ async function writePart(canvas: HTMLCanvasElement, { x, y, width, height }: Rec
   return address;
 }
 
-/** A picture of what is left on the surface, without transparent margins; nothing when nothing is left. */
+/** Makes a picture of what remains on the surface, without transparent margins. Undefined if nothing remains. */
 export async function createResult(
   context: CanvasRenderingContext2D,
   { display, isBackground, scale, at }: Place,
 ): Promise<BitmapDisplay | undefined> {
   const { canvas } = context;
-  // A blank one would pass for all erased, and the picture would go.
+  // A canvas that the device has left blank would look like "everything erased", and the picture would be removed.
   assertTakesPixels(canvas);
   const box = await findOpaqueBox(context);
   if (!box) return undefined;
   const address = await writePart(canvas, box);
-  // The process was left meanwhile, and its surface with it.
+  // The user has left the editor meanwhile, which released the surface.
   if (canvas.width === 0) return undefined;
   if (!address) throw new Error('The edited picture is too large to be written');
   const result = new BitmapDisplay(address, {
@@ -51,7 +54,7 @@ export async function createResult(
     throw new Error('The edited picture could not be written');
   }
   result.scale.copyFrom(scale);
-  // Cropped or erased, what is left begins where the picture began.
+  // The result begins where the picture began, even if it was cropped or erased at the edges.
   result.position.copyFrom(at);
   result.emit(DrawEvent.DRAW_DONE, result);
   return result;

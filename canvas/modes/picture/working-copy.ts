@@ -18,20 +18,23 @@ import type { Rect } from '../../geometry/types';
 
 export interface WorkingCopy {
   surface: HTMLCanvasElement;
-  /** Where the display lies in the world. */
+  /** The display's box in the world. */
   finalPosition: Rect;
-  /** The surface is still blank: a photo is read beside the page first, which would be held up for seconds. */
+  /**
+   * Paints the picture onto the surface, which is still blank. A photo is first read on another thread, as that would block
+   * the page for seconds.
+   */
   paint?(): Promise<void>;
 }
 
-/** The display's pixels as one sees them, upright, in full resolution: effects, mask and rotation are part of them. */
+/** The display's pixels as they are shown, upright and in full resolution. They include its effects, mask and rotation. */
 export async function cloneImageProcessDisplay(
   context: CanvasContext,
   display: Display,
 ): Promise<WorkingCopy> {
   const { surface, view } = context;
   await display.asyncRenderComputeTask();
-  // The result takes the picture's place: what isn't there now would be lost for good.
+  // The result replaces the picture, so anything missing now would be lost.
   if (display instanceof BitmapDisplay && (display.isCoarse || display.isPictureMissing))
     throw new Error('The picture is not there as a whole');
   await surface.whenPaintable();
@@ -45,10 +48,10 @@ export async function cloneImageProcessDisplay(
   return { surface: copy, finalPosition };
 }
 
-/** One after the other: whoever opens and leaves a photo again and again would fill a phone's memory with it. */
+/** One at a time: a user who opens and leaves a photo again and again would fill the phone's memory. */
 const readings = new AsyncQueue();
 
-/** Nothing where the page has to read it. */
+/** Undefined if the page has to read the picture itself. */
 async function readAside(picture: HTMLImageElement): Promise<ImageBitmap | undefined> {
   const size = imageSize(picture);
   if (!belongsAside(size)) return undefined;
@@ -59,7 +62,7 @@ async function readAside(picture: HTMLImageElement): Promise<ImageBitmap | undef
   }
 }
 
-/** Of a photo that lies straight and has no mask. */
+/** For photos that aren't turned and have no mask. */
 function paintLater(display: BitmapDisplay, view: Container, area: Rect) {
   const picture = display.getTextureImageSource();
   if (!(picture instanceof HTMLImageElement && isPhoto(imageSize(picture))) || display.maskObject)
@@ -73,7 +76,7 @@ function paintLater(display: BitmapDisplay, view: Container, area: Rect) {
   assertTakesPixels(surface);
   const paint = () =>
     readings.pushAsync(async () => {
-      // Its owner may have released it: nobody needs the photo any more.
+      // The user has already left the editor, so the photo isn't needed any more.
       const copy = surface.width > 0 ? await readAside(picture) : undefined;
       if (surface.width > 0) {
         const context = surface.getContext('2d')!;
@@ -88,14 +91,17 @@ function paintLater(display: BitmapDisplay, view: Container, area: Rect) {
   return { surface, paint };
 }
 
-/** Of what a mask leaves. Its own box is turned with it: by the empty corners the result would move. */
+/**
+ * The box of the part that a mask leaves visible. The picture's own box is turned with it, and its empty corners would shift
+ * the result.
+ */
 function cutOutBox({ view }: CanvasContext, display: Display): Rect | undefined {
   if (!(display instanceof BitmapDisplay && display.maskObject)) return undefined;
   try {
     const box = getMaskedBounds(display, view);
     return isNonEmptyRect(box) ? box : undefined;
   } catch {
-    // Without the path kit, and for some outlines with it.
+    // The path kit isn't loaded, or can't handle the outline.
     return undefined;
   }
 }
@@ -106,7 +112,7 @@ function paintedPixels({ surface, view }: CanvasContext, display: Display, box?:
   const scale = display instanceof BitmapDisplay ? pictureScale(display, view) : 1 / Math.hypot(a, b);
   const contentFrame = box && pointsRect(rectCorners(box, scaling(scale)));
   const { canvas } = extractDisplayToCanvas(surface.renderer, display, { scale, contentFrame });
-  // Its pixels will be read at every step.
+  // Copied to a canvas that is made for reading pixels, as every step does that.
   const copy = imageToCanvas(canvas, imageSize(canvas));
   releaseCanvas(canvas);
   return copy;

@@ -1,10 +1,10 @@
 import { ImageSource, type Renderer, Sprite, Texture, type WebGLRenderer } from 'pixi.js';
 import type { Rect } from '../../geometry/types';
 
-/** Of the surface; more than that is sent faster as a whole. */
+/** As a fraction of the surface. If a larger part has changed, sending the whole picture is faster. */
 const LARGE_PART = 0.25;
 
-/** The picture that the tools paint on. Its own coordinates are pixels of the surface. */
+/** The picture on which the tools paint. Its own coordinates are pixels of the surface. */
 export class WorkingPicture extends Sprite {
   readonly context: CanvasRenderingContext2D;
 
@@ -17,7 +17,7 @@ export class WorkingPicture extends Sprite {
     this.renew();
   }
 
-  /** Shows what was painted. Of a large photo only that part goes to the graphics card. */
+  /** Shows what was painted. For a large photo, only the changed part is sent to the graphics card. */
   refresh(painted?: Rect): void {
     const { source } = this.texture;
     if (source.width !== this.surface.width || source.height !== this.surface.height) this.renew();
@@ -44,7 +44,7 @@ export class WorkingPicture extends Sprite {
       return;
     }
     const pixels = this.context.getImageData(x, y, width, height);
-    // Binding another one first makes sure that the unit is active.
+    // Another texture is bound first, which makes sure that the texture unit is active.
     texture.bindSource(Texture.EMPTY.source, 0);
     texture.bindSource(source, 0);
     const isPremultiplied = gl.getParameter(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL);

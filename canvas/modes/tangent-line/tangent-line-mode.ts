@@ -16,11 +16,11 @@ const TANGENT_LINE_EDIT_PLUGIN = 'TangentLineEditPlugin';
 
 export interface TangentLineOptions extends ModeOptions {
   mode?: TangentLinePluginMode;
-  /** What the plugin had before, for undo and redo. */
+  /** The plugin's earlier state, for undo and redo. */
   modeInfo?: unknown;
 }
 
-/** What a machine's extension brings along to edit tangent lines. */
+/** The plugin that a machine's extension provides to edit tangent lines. */
 export interface TangentLinePlugin extends CanvasPlugin {
   readonly mode: TangentLinePluginMode;
   updateMode(mode: TangentLinePluginMode, options?: TangentLineOptions): void;
@@ -32,7 +32,7 @@ interface ExtConfig {
   getPlugin?(name: string): TangentLinePlugin | undefined;
 }
 
-/** Lets a plugin of the machine's extension work on the design, and keeps its steps in the history. */
+/** Lets the plugin of a machine's extension change the design, and records its steps. */
 export class TangentLineMode extends EditMode {
   override readonly takesPointer = false;
   declare curPlugin?: TangentLinePlugin;
@@ -40,7 +40,7 @@ export class TangentLineMode extends EditMode {
   private readonly forward = (message: ChannelMessage) =>
     void this.emit(PluginMessage.MESSAGE_TO_MANAGER, message);
 
-  /** Without the extension's plugin the mode does nothing. */
+  /** Does nothing if the extension provides no plugin. */
   override startMode(options: TangentLineOptions): void {
     const { mode = TangentLinePluginMode.DRAW, willRecord = true } = options;
     const plugin = this.getTangentLineEditPlugin();
@@ -114,7 +114,7 @@ export class TangentLineMode extends EditMode {
     return (this.context.options.extConfig as ExtConfig | undefined)?.getPlugin?.(TANGENT_LINE_EDIT_PLUGIN);
   }
 
-  /** Pictures have no line to lay a tangent to. */
+  /** Pictures are left out, as they have no line for a tangent. */
   override setSelected(displays: Display[]): void {
     this.selected = displays.filter(({ type }) => type !== DisplayType.BITMAP);
     this.context.selection.show(displays);

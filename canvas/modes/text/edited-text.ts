@@ -7,7 +7,7 @@ import { findAttributes } from '../../history/redraw';
 import { DisplayType } from '../../vocab/display-types';
 import type { TextEditOptions } from './text-edit-config';
 
-/** The text to edit, and how it enters the design when it isn't there. */
+/** The text to edit. `add` is set if it has to be added to the design first. */
 interface EditedText {
   text: TextDisplay;
   add?(): void;
@@ -15,7 +15,7 @@ interface EditedText {
 
 const isText = (display: unknown): display is TextDisplay => display instanceof TextDisplay;
 
-/** A text that was left blank is gone: undo and redo open it again as the history knows it. */
+/** Finds the text to edit. A text that was left blank has been removed, so undo and redo restore it from the history. */
 export function findEditedText(context: CanvasContext, options: TextEditOptions): EditedText | undefined {
   const { target } = options;
   const found = typeof target === 'string' ? context.scene.find(target) : target;
@@ -37,12 +37,12 @@ function recallText(context: CanvasContext, id: string): EditedText | undefined 
   return { text, add };
 }
 
-/** With the corner of its box at the point. */
+/** Makes a text with the corner of its box at the point. */
 function createText(
   { scene, view }: CanvasContext,
   { target, type, globalPoint, targetJSON }: TextEditOptions,
 ): EditedText | undefined {
-  // Undo may lead into a mode whose text another step has removed.
+  // Undo may lead back to an edit whose text was removed by another step.
   if (type !== 'create' && !globalPoint && !targetJSON) return undefined;
   const { x, y, ...own } = targetJSON ?? {};
   const text = createDisplayFn(DisplayType.TEXT, own);

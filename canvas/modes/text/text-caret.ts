@@ -10,10 +10,10 @@ import { type TextEditOverlay, textBox } from './text-edit-overlay';
 import type { GlyphHit, TextMetricsHandles } from './text-metrics-handles';
 import type { TextareaInput } from './textarea-input';
 
-/** Pixels around the text's box that still belong to it. */
+/** In pixels. A press this near to the text's box still belongs to the text. */
 const REACH = { mouse: 2, pen: 6, touch: 12 } as const;
 
-/** The caret and the selection of the text that is being edited: where they are, and how they show. */
+/** The caret and the selection of the edited text, and where they are shown. */
 export abstract class TextCaret {
   selectionStart = 0;
   selectionEnd = 0;
@@ -21,7 +21,7 @@ export abstract class TextCaret {
   textMetrics: TextMetricsHandles | undefined;
   display: TextEditOverlay | undefined;
   protected text: TextDisplay | undefined;
-  /** What the user has typed, whether it is shown yet or not. */
+  /** The text that the user has typed, even if it isn't shown yet. */
   protected typed = '';
   private cancelMove: (() => void) | undefined;
   protected abstract readonly input: TextareaInput | undefined;
@@ -32,7 +32,7 @@ export abstract class TextCaret {
     return this.text?.destroyed ? undefined : this.text;
   }
 
-  /** With the line breaks of a textarea. */
+  /** The text with line breaks as in a textarea. */
   get value(): string {
     return this.activeTarget?.text.replace(/\r\n?/g, '\n') ?? '';
   }
@@ -86,7 +86,7 @@ export abstract class TextCaret {
     return nearest ? textMetrics.findNearestGlyph(point) : textMetrics.findExactGlyph(point);
   }
 
-  /** Whether the press means the text, and not what lies beside it. */
+  /** Whether the press is on the text. */
   isOver({ screen, pointerType }: Pick<PointerInput, 'screen' | 'pointerType'>): boolean {
     const { activeTarget, textMetrics } = this;
     const metrics = textMetrics?.metrics;
@@ -95,11 +95,11 @@ export abstract class TextCaret {
     const reach = REACH[pointerType] / (Math.hypot(a, b) * this.context.view.zoom);
     const point = this.toLocal(screen);
     const box = textBox(metrics, this.value.startsWith(' '));
-    // Signs take more room than their ink.
+    // A sign may take more room than its visible shape.
     return pointInBounds(box, point, reach) || !!textMetrics.findExactGlyph(point);
   }
 
-  /** In the world, from the top left on. */
+  /** The corners of a sign in the world, beginning at the top left. */
   getCharPoly(index: number): Point[] | undefined {
     const char = this.textMetrics?.getChar(this.clampCharIndex(index));
     return char?.emBox.toPoints().map((corner) => applyMatrix(this.matrix, corner));
@@ -138,7 +138,7 @@ export abstract class TextCaret {
     return polygon && pointsBounds(polygon.map((corner) => this.context.view.toScreen(corner)));
   }
 
-  /** In the next frame: it asks the page for its layout, which takes long right after a key. */
+  /** Delayed to the next frame, as it needs the page's layout, which takes long right after a key. */
   updateTextAreaElPos(): void {
     if (!this.input) return;
     this.cancelMove ??= this.context.services.nextFrame(() => {

@@ -5,23 +5,23 @@ import type { DisplayPatch } from '../../vocab/display-json';
 import type { ModeOptions } from '../edit-mode';
 
 export const TEXT_EDIT_CONFIG = {
-  /** Also "none": the caret is hidden while a range is selected. */
+  /** "with-none" also allows the direction "none". The caret is hidden while a range is selected. */
   selectionDirectionMode: 'with-none',
   selectionFillStyle: { color: 0x2661f1, alpha: 0.2 },
   textCursorLineStyle: { width: 1, color: 0, pixelLine: true },
   textBoundsLineStyle: { width: 1, color: 0x008177, alpha: 0.9, pixelLine: true },
   textCursorAnimationInterval: 500,
-  /** Quiet time after the last key before the history gets a step. */
+  /** In milliseconds. After this pause in typing, the history gets a step. */
   recordInputDelay: 500,
   initialSelectionWhenCreate: 'all',
   initialSelectionWhenUpdate: 'end',
-  /** The element whose place on the page the textarea follows. */
+  /** The hidden textarea is placed relative to this element. */
   textAreaRelativeParent: '.k-canvas-container',
   textAreaClassName: 'text-edit',
-  // Phones zoom the page to a field with smaller letters.
+  // The font size is large enough to keep phones from zooming to the field.
   textAreaStyleCssText:
     'position: fixed; left: 0; top: 0; white-space: nowrap; text-align: center; resize: none; width: 0.1px; height: 0.1px; opacity: 0; font-size: 16px;',
-  /** A selector; the body without one. */
+  /** A selector for the textarea's parent. By default this is the body. */
   textAreaContainer: undefined as string | undefined,
 };
 
@@ -43,9 +43,9 @@ export type InitialSelection = readonly number[] | 'start' | 'end' | 'all' | 'po
 
 export interface TextEditOptions extends ModeOptions {
   target?: Display | string | null;
-  /** On the stage. */
+  /** In stage coordinates. */
   globalPoint?: Point;
-  /** For a text that is made because the target isn't there. */
+  /** For a new text, if the target doesn't exist. */
   targetJSON?: DisplayPatch;
   type?: 'create' | 'update';
   selection?: InitialSelection;

@@ -7,12 +7,12 @@ import { EditMode, type ModeOptions } from '../edit-mode';
 import type { TextEditOptions } from './text-edit-config';
 import { TextEditPlugin } from './text-edit-plugin';
 
-/** Writes into a text: a press sets the caret, a drag selects, a tap beside the text ends the edit. */
+/** Edits a text: a press sets the caret, a drag selects, and a tap beside the text ends the edit. */
 export class TextEditMode extends EditMode {
   override readonly curPlugin = new TextEditPlugin(this.context, () => this.leave());
   override selectScope: 'tempLayer' | Display[] = 'tempLayer';
   private displayId: string | null = null;
-  /** The press on the text that is under way, and where its drag has begun. */
+  /** The present press on the text, and the index at which its drag has begun. */
   private press: PointerInput | undefined;
   private dragAnchor: number | undefined;
   private pressBeside: PointerInput | undefined;
@@ -34,7 +34,7 @@ export class TextEditMode extends EditMode {
 
   private leave(): void {
     const { modes } = this.context;
-    // The key may have been pressed for the mode that came next.
+    // The key may have been meant for the next mode, which is already active.
     if (modes.curSubEditMode !== this) return;
     modes.updateSubEditMode(null, {});
     modes.updateEditMode(ToolMode.SELECT);
@@ -48,7 +48,7 @@ export class TextEditMode extends EditMode {
     return this.displayId;
   }
 
-  /** The text stays selected, whatever is under the pointer. */
+  /** Keeps the text selected, whatever is pressed. */
   override setSelected(): void {
     const { selection } = this.context;
     const { activeTarget } = this.curPlugin;
@@ -62,7 +62,7 @@ export class TextEditMode extends EditMode {
     return activeTarget ? [activeTarget] : [];
   }
 
-  // What the pointer does.
+  // Pointer input.
 
   override onPointerDown(input: PointerInput): void {
     const { curPlugin } = this;
@@ -96,7 +96,7 @@ export class TextEditMode extends EditMode {
     else curPlugin.setSelection(anchor, charIndex, charIndex > anchor ? 'forward' : 'backward');
   }
 
-  /** Phones open their keyboard only when a finger has left. */
+  /** Focused again here, as phones open their keyboard only after the finger is lifted. */
   override onPointerUp(): void {
     if (this.pressBeside) this.leave();
     else if (this.press) this.curPlugin.focus();
@@ -109,10 +109,10 @@ export class TextEditMode extends EditMode {
     this.dragAnchor = undefined;
   }
 
-  // What keys, panels and the clipboard do.
+  // Keys, panels and the clipboard.
 
   override onEsc(): void {
-    // The key has ended a composition.
+    // During a composition, Escape only ends that.
     if (!this.curPlugin.isComposing) this.leave();
   }
 

@@ -8,7 +8,7 @@ export interface TextEditRenderState {
   cursor: { visible: boolean; shape?: Point[] };
   selection: { visible: boolean; shapes: Point[][] };
   metrics?: TextMetrics;
-  /** From the text's coordinates to the overlay's. */
+  /** Leads from the text's coordinates to the overlay's. */
   matrix: Matrix;
   startsWithSpace: boolean;
 }
@@ -16,19 +16,19 @@ export interface TextEditRenderState {
 interface BoundsOptions {
   drawLine?: boolean;
   drawChar?: boolean;
-  /** It has no ink. */
+  /** A leading space isn't part of the box, as it is invisible. */
   startsWithSpace?: boolean;
 }
 
 const LINE = { width: 1, alpha: 0.8, pixelLine: true } as const;
 
-/** The box of what is written; of an empty text, the room for a sign. */
+/** The box of the text. For an empty text, this is the room for one sign. */
 export function textBox({ bbox, emBox }: TextMetrics, startsWithSpace = false): Bounds {
   const box = Number.isFinite(bbox.minX) ? bbox.getBounds() : emBox.getBounds();
   return startsWithSpace ? { ...box, minX: Math.min(0, box.minX) } : box;
 }
 
-/** A developer sets the options on the global object to see how a text is measured. */
+/** Developers can set these options on the global object to see how a text is measured. */
 const debugOptions = () =>
   (globalThis as { TEXT_EDIT_DRAW_TEXT_METRICS_OPTIONS?: BoundsOptions }).TEXT_EDIT_DRAW_TEXT_METRICS_OPTIONS;
 
@@ -58,7 +58,7 @@ export function drawTextBounds(
   }
 }
 
-/** Caret, selection and the frame of the text that is being written. */
+/** Draws the caret, the selection and the frame of the edited text. */
 export class TextEditOverlay extends Container {
   private readonly boxes = new Graphics({ label: 'GlyphBoxes' });
   private readonly selection = new Graphics({ label: 'TextEditSelection' });

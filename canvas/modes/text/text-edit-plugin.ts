@@ -28,7 +28,7 @@ import { TextareaInput } from './textarea-input';
 
 const log = createTaggedLogger('[ Text Edit ]');
 
-/** Edits a text in its place. The keys come from a hidden textarea; caret and selection are the plugin's own. */
+/** Edits a text on the canvas. Keys come from a hidden textarea. The caret and the selection are drawn by the plugin. */
 export class TextEditPlugin extends TextCaret implements CanvasPlugin {
   readonly name = 'textEditPlugin';
   readonly type = 'build-in';
@@ -41,7 +41,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     () => this.recordInput(),
     TEXT_EDIT_CONFIG.recordInputDelay,
   );
-  /** Without a page, the mode's actions take its place. */
+  /** Undefined without a page. Then the text is edited only through the mode's actions. */
   protected readonly input: TextareaInput | undefined;
 
   constructor(
@@ -60,7 +60,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
         this.selectionStart = start;
         this.selectionEnd = end;
         this.selectionDirection = direction;
-        // What is typed shows together with its caret.
+        // If signs are still loading, the caret moves together with the new text.
         if (!this.writer.isWaiting) this.updateRender();
       },
       onEscape: backToNormalSelect,
@@ -77,7 +77,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
   }
 
   onViewportDoubleClick(press: PointerInput): void {
-    // The double click that has opened the text arrives here too.
+    // Ignores the double click that has opened the edit, which arrives here, too.
     if (press.screen !== this.globalPoint && this.isOver(press)) this.setAllSelection();
   }
 
@@ -87,7 +87,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     if (eventName === TextEditMessage.END_EDIT) this.endTextEditModeAction(options);
   }
 
-  // Beginning and ending.
+  // Start and end.
 
   startTextEditModeAction(options: TextEditOptions = {}): void {
     const found = this.activeTarget ? undefined : findEditedText(this.context, options);
@@ -104,7 +104,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
       this.globalPoint = globalPoint;
       text.isEditing = true;
       this.wasWeldDisabled = text.weldDisabled;
-      // The outline would be united anew at every key.
+      // Otherwise the signs would be merged anew after every key.
       text.weldDisabled = true;
       this.typed = this.value;
       selection.show([text], []);
@@ -130,7 +130,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     return [hit?.charIndex ?? length];
   }
 
-  /** Where the press is that ends the edit: what lies there is selected. */
+  /** `press` is the press that ends the edit. The display under it gets selected. */
   endTextEditModeAction(
     { willRecord = true, isByHistory = false }: TextEditOptions = {},
     press?: PointerInput,
@@ -156,9 +156,9 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     changes.announce('text', () => selection.displays.map((display) => scene.record(display)));
   }
 
-  /** A text that is blank would go with the end of the edit. */
+  /** Takes a blank text out of the design for a moment, as it would be removed at the end of the edit. */
   layDown(): () => void {
-    // What was typed last.
+    // Includes the keys that were typed last.
     this.writer.finish();
     const { text } = this;
     const parent = text?.parent;
@@ -174,14 +174,14 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
 
   private selectUnder(press: PointerInput, text: TextDisplay | undefined): void {
     const isRight = press.button === RIGHT_BUTTON;
-    // The mode is over, and the next one hasn't said yet what can be pressed.
+    // The mode has ended, but the next one hasn't switched this on yet.
     this.context.view.displayLayer.interactiveChildren = true;
     const hit = pickAt(this.context, press.world, isRight);
     if (hit) selectUnit(this.context, hit);
     else this.context.selection.select(text && !isRight ? [text] : [], []);
   }
 
-  /** The box of the selection, and the handle that bends texts. */
+  /** Switches the selection's box and the handle that bends texts. */
   private switchHandles(isVisible: boolean): void {
     const { plugins, selection } = this.context;
     selection.transformer.visible = isVisible;
@@ -189,7 +189,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     plugins.notify({ eventName: 'TEXT_CURVE_CHANGE_VISIBLE', data: isVisible });
   }
 
-  /** Also when the canvas is destroyed in the middle of a word. */
+  /** Also called if the canvas is destroyed during the edit. */
   private close(): void {
     this.dropInput();
     this.stopMoving();
@@ -203,7 +203,10 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     if (this.text) this.close();
   }
 
-  /** The options with which undo and redo open the text again; of one that was left blank, with all it needs. */
+  /**
+   * The options with which undo and redo open the text again. When the edit ends, they include everything needed to restore
+   * a text that was left blank.
+   */
   private describe(text: TextDisplay, isLeft = false): Readonly<Record<string, unknown>> {
     const { globalPoint, mode, selectionStart, selectionEnd } = this;
     const { isFill, layerColor, layerTag, destroyed } = text;
@@ -233,11 +236,11 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     text.applyTextAnchorFixup();
     this.isInputPending = true;
     this.recordLater.start(true);
-    // Comes back as a change of the selection.
+    // The plugin then hears of this as a change of the selection.
     this.context.changes.step({ text: value });
   }
 
-  /** One step of the history for each burst of keys. */
+  /** Records the keys since the last pause as one step of the history. */
   private recordInput(): void {
     this.recordLater.stop();
     const { activeTarget: text, isInputPending, selectionStart, selectionEnd } = this;
@@ -293,7 +296,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     this.replaceSelection('');
   }
 
-  // The text changes: by its keys, by undo, by a panel.
+  // Changes of the text by keys, undo or a panel.
 
   onTransformerChange(): void {
     const { activeTarget: text, value, typed, selectionStart, selectionEnd } = this;
@@ -310,7 +313,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     }
   }
 
-  /** After undo and redo: the caret is where it was then. */
+  /** Called after undo and redo. The caret returns to its earlier place. */
   follow(selection: unknown): void {
     if (!this.activeTarget) return;
     this.typed = this.value;

@@ -16,14 +16,14 @@ export interface LineHandle {
 
 export interface CharHandle {
   lineIndex: number;
-  /** Its place in the line. */
+  /** The index in the line. */
   colIndex: number;
   charIndex: number;
   char: CharMetrics;
   value: CharMetrics;
 }
 
-/** The place of the caret that a point means. */
+/** The caret's place for a point. */
 export interface GlyphHit {
   charIndex: number;
   lineIndex: number;
@@ -35,7 +35,10 @@ interface CharFilters {
   charFilter?: (char: CharMetrics, index: number) => boolean;
 }
 
-/** Where each typed letter begins among the capitals, of which "ß" has two; nothing if both count the same. */
+/**
+ * The index in the upper-case text for each letter as typed. They differ as "ß" becomes "SS". Undefined if both texts have
+ * the same length.
+ */
 function capitalsBefore(typed: string): number[] | undefined {
   if (typed.toUpperCase().length === typed.length) return undefined;
   const starts = [0];
@@ -43,11 +46,11 @@ function capitalsBefore(typed: string): number[] | undefined {
   return starts;
 }
 
-/** Finds the signs of a text by their index and by a point. Measured anew after every change. */
+/** Finds the signs of a text by their index or by a point. Created anew after every change. */
 export class TextMetricsHandles {
   readonly metrics: TextMetrics | undefined;
   private readonly curveInfo: CurveInfo | undefined;
-  /** With each line break as one. */
+  /** The text as typed, with each line break as one character. */
   private readonly typed: string;
   private readonly starts: number[] | undefined;
 
@@ -58,10 +61,10 @@ export class TextMetricsHandles {
     this.starts = text.style.isUppercase ? capitalsBefore(this.typed) : undefined;
   }
 
-  /** By its index in the text as it was typed; nothing for one inside of a sign. */
+  /** The sign at an index of the typed text. Undefined inside of a sign with several characters. */
   getChar(typedIndex: number): CharMetrics | undefined {
     const index = this.starts?.[typedIndex] ?? typedIndex;
-    // A line ends where the next one begins.
+    // The last line that begins at or before the index.
     const line = this.metrics?.lineMetrics.findLast(({ charStartIndex }) => charStartIndex <= index);
     return line?.charMetrics.get(index);
   }
@@ -92,7 +95,7 @@ export class TextMetricsHandles {
     return undefined;
   }
 
-  /** The sign nearest to the point: in the line at its height, however far that line is. */
+  /** The sign nearest to the point, in the line at the point's height, even if the line ends far away. */
   findNearestGlyph(point: Point): GlyphHit | undefined {
     const lines = this.linesAt(point);
     let nearest: CharHandle | undefined;
@@ -131,7 +134,7 @@ export class TextMetricsHandles {
     return nearest ? [nearest] : [];
   }
 
-  /** Where the point would lie if the text weren't bent. */
+  /** The point's height if the text weren't bent. */
   private heightOf(point: Point): number | undefined {
     const { curveDir = 0, linePaths, glyphOffsetY = 0 } = this.curveInfo ?? {};
     if (curveDir === 0) return point.y;

@@ -9,14 +9,14 @@ export async function preloadSigns({ style }: TextDisplay, value: string): Promi
   try {
     await TextLayout.preloadFontAndGlyphs([value], { fontFamily, fontSubfamily, fontSource, isUppercase });
   } catch (error) {
-    // The text says itself which signs it lacks.
+    // The text itself logs its missing signs.
     log.warn('A font could not be loaded:', fontFamily, fontSubfamily, error);
   }
 }
 
 /**
- * Waits until the signs of a typed text can be shown. Only the newest text counts: signs that take long to load must not
- * bring back what the user has overwritten.
+ * Waits until the signs of a typed text are loaded. Only the newest text is shown, so that signs that load slowly don't
+ * bring back a text that the user has already changed.
  */
 export class TextWriter {
   private waiting: { text: TextDisplay; value: string } | undefined;
@@ -34,7 +34,7 @@ export class TextWriter {
     if (this.waiting === own) this.finish();
   }
 
-  /** Shows what waits at once: the edit ends, or the history goes back. */
+  /** Shows a waiting text at once, as the edit ends or the history goes back. */
   finish(): void {
     const { waiting } = this;
     this.waiting = undefined;

@@ -4,10 +4,10 @@ import { SelectionDirection, TEXT_EDIT_CONFIG } from './text-edit-config';
 
 const log = createTaggedLogger('[ TextEdit ]');
 
-/** The browser's default actions for these would bypass the canvas's history and clipboard. */
+/** Input types whose default action is prevented, as it would bypass the canvas's history and clipboard. */
 const OWN_ACTIONS = ['historyUndo', 'historyRedo', 'deleteByCut', 'insertFromPaste'];
 
-/** The compatibility mouse events after a tap would take the focus away again. */
+/** Prevents the mouse events that browsers send after a tap, as they would take the focus away again. */
 const keepFocus = (event: Event) => event.preventDefault();
 
 export interface TextRange {
@@ -26,10 +26,10 @@ export interface TextareaListeners {
   onEscape(): void;
 }
 
-/** Takes the keys, from keyboards and input methods, in a field that nobody sees. */
+/** Takes text from keyboards and input methods in an invisible field. */
 export class TextareaInput {
   readonly element = document.createElement('textarea');
-  /** An input method is putting a word together. */
+  /** True while an input method is composing a word. */
   isComposing = false;
   private isEscaping = false;
   private surface: HTMLElement | undefined;
@@ -68,12 +68,12 @@ export class TextareaInput {
     return { start, end, direction };
   }
 
-  /** The browser tells of a new selection late: who needs it at once asks for it. */
+  /** Reads the selection at once, as the browser's event for it comes late. */
   readonly followSelection = () => {
     if (document.activeElement === this.element) this.listeners.onSelect(this.range);
   };
 
-  /** The surface's presses leave the focus where it is meanwhile. */
+  /** While the field is shown, presses on the surface don't change the focus. */
   show(surface: HTMLElement | undefined): void {
     this.surface = surface;
     this.parent.append(this.element);
@@ -94,7 +94,7 @@ export class TextareaInput {
     if (document.activeElement !== this.element) this.element.focus({ preventScroll: true });
   }
 
-  /** Writes only what differs: anything else would end a composition. */
+  /** Writes only what has changed, as each write would end a composition. */
   write({ value, start, end, direction }: TypedText, align: string): void {
     const { element } = this;
     if (element.value !== value) element.value = value;
@@ -108,7 +108,7 @@ export class TextareaInput {
     this.element.setSelectionRange(start, end, direction);
   }
 
-  /** To a point of the surface: windows of input methods open there. */
+  /** Moves the field to a point of the surface, as input methods open their windows there. */
   moveTo({ x, y }: Point): void {
     const { surface } = this;
     const frame = surface?.closest(TEXT_EDIT_CONFIG.textAreaRelativeParent) ?? surface;

@@ -4,7 +4,7 @@ import { pointsRect } from '../../geometry/rects';
 import type { Point } from '../../geometry/types';
 import type { AlignType } from '../../vocab/tools';
 
-/** Where the points belong: aligned with each other, a single one in the work area. */
+/** The places of the points after aligning them with each other. A single point is aligned in the work area. */
 export function alignPoints(
   { worldWidth: width, worldHeight: height }: Pick<CanvasView, 'worldWidth' | 'worldHeight'>,
   points: readonly Point[],

@@ -13,10 +13,10 @@ import { shownHandles, type VectorState } from './vector-state';
 const HANDLE_LINE_COLOR = 0xb0b2b5;
 const HOVER_COLOR = 0x04fffd;
 
-/** So many anchors are drawn together: a drag builds their part anew, and no other. */
+/** This many anchors are drawn as one part. A drag then rebuilds only the parts with moved anchors. */
 const CHUNK = 64;
 
-/** A stretch of a contour, with the anchor from which it starts. */
+/** A part of a contour, with the anchor before it. */
 interface Chunk {
   anchors: readonly AnchorData[];
   before: AnchorData | undefined;
@@ -26,7 +26,7 @@ interface Chunk {
   marks: MarkMesh;
 }
 
-/** What the pointer is about to do. */
+/** Shows what a press would do. */
 export interface Preview {
   lines?: readonly Contour[];
   point?: Point;
@@ -34,7 +34,7 @@ export interface Preview {
 
 const NOBODY: ReadonlySet<string> = new Set();
 
-/** Draws the contours with their anchors and handles, in the world; points keep their size on the screen. */
+/** Draws the contours with their anchors and handles in the world. Points keep their size on the screen. */
 export class AnchorGraphics extends Container {
   private readonly handleLines = this.addChild(new PaintedMesh('line-list'));
   private readonly lineLayer = this.addChild(new Container());
@@ -54,7 +54,7 @@ export class AnchorGraphics extends Container {
   draw(state: VectorState, zoom: number): void {
     const { ids, slot } = state.selection;
     if (ids !== this.selection.ids) this.selection = { ids, set: new Set(ids) };
-    // The anchor of a selected handle stays hollow.
+    // If a handle is selected, its anchor isn't drawn as selected.
     this.drawContours(state.lists, slot === undefined ? this.selection.set : NOBODY, zoom);
     this.drawHandles(state, zoom);
   }
@@ -119,7 +119,7 @@ export class AnchorGraphics extends Container {
 
   override destroy(): void {
     if (this.destroyed) return;
-    // The geometries are the meshes' own.
+    // The lines and marks have geometries of their own, which are destroyed with them.
     for (const { lines, marks } of this.chunks.splice(0)) {
       lines.destroy();
       marks.destroy();

@@ -14,7 +14,10 @@ interface SelectedPoint {
   cpType: AnchorType;
 }
 
-/** A selected anchor or handle as hosts and plugins see it: a display that can be placed, though others draw it. */
+/**
+ * A selected anchor or handle in the form of a display, so that hosts and plugins can read and place it. The editor draws
+ * it.
+ */
 export class AnchorPointGraphic extends Display {
   readonly anchorId: string;
   private readonly cpType: AnchorType;
@@ -23,7 +26,7 @@ export class AnchorPointGraphic extends Display {
     super({ eventMode: 'none', renderable: false });
     this.id = tag;
     this.name = tag;
-    // Thousands may be selected: none needs a tag to be made for it.
+    // Set here, as generating a tag for each of thousands of selected points would take time.
     this.groupTag = tag;
     this.type = isHandle ? DisplayType.CONTROL_POINT : DisplayType.ANCHOR_POINT;
     this.anchorId = anchorId;

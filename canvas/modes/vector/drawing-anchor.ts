@@ -8,10 +8,10 @@ import type { PenAim } from './pen-tool';
 import { NOTHING_SELECTED, type VectorState } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
-/** Screen pixels until a drag pulls handles out of the anchor. */
+/** In screen pixels. A longer drag pulls handles out of the anchor. */
 const HANDLE_DRAG = 10;
 
-/** The pen is down: it has put an anchor there, or is about to close the contour. */
+/** While the pen is pressed. It has added an anchor there, or is about to close the contour. */
 export class DrawingAnchor extends VectorToolState {
   static override readonly id = 'drawing';
   override readonly isPressed = true;
@@ -43,7 +43,7 @@ export class DrawingAnchor extends VectorToolState {
     const anchor = list.anchors[index]!;
     const pulled = { x: world.x, y: world.y };
     const opposite = mirrorPoint(pulled, anchor.position);
-    // The pulled handle bends what is drawn next.
+    // The handle under the pointer shapes the next segment.
     const isFirst = index === 0 && list.anchors.length > 1;
     const controlPoints = isFirst ? ([pulled, opposite] as const) : ([opposite, pulled] as const);
     const cpType = AnchorType.MIRROR_ANGLE_AND_LENGTH;
@@ -58,7 +58,7 @@ export class DrawingAnchor extends VectorToolState {
     else if (editor.state.lists !== start.lists) editor.record('UPDATE');
   }
 
-  /** A closed contour has no end to go on from: its nodes can be edited. */
+  /** Closes the contour and changes to editing its nodes, as it has no end at which the pen could continue. */
   private close({ from }: PenAim): void {
     const { context, editor } = this;
     editor.show({ lists: closeContour(editor.state.lists, from!.listIndex), selection: NOTHING_SELECTED });

@@ -18,13 +18,13 @@ import { findAttributes } from '../../history/redraw';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 
-/** What a path keeps of the display whose place it takes. */
+/** The fields that a path takes over from the display that it replaces. */
 const KEPT = [...HANDED_ON_KEYS, 'fillRule', 'customData', 'processId'] as const;
 
-/** Decimals: fine enough for every machine. */
+/** The number of decimals, which is enough for every machine. */
 const PRECISION = 8;
 
-/** The contours of the display where it lies in the world. */
+/** The contours of the display, in world coordinates. */
 export function readContours({ services, view }: CanvasContext, display: Display | undefined): AnchorLists {
   const path = (display as OutlinedDisplay | undefined)?.toPathData?.();
   if (!path) return [];
@@ -32,7 +32,7 @@ export function readContours({ services, view }: CanvasContext, display: Display
   return toAnchorLists(contours.getPoints(), services.newId);
 }
 
-/** Whether a contour has any length, however short: drawings have many small lines, and loops of a single anchor. */
+/** Whether a contour has any length. Drawings may have very short lines, and loops with a single anchor. */
 function isDrawn({ anchors, isClosed }: AnchorList): boolean {
   if (anchors.length < 2 && !isClosed) return false;
   return anchors.some(
@@ -50,7 +50,10 @@ const keptOf = (display: Display): DisplayPatch => ({
   ...copyData(display.displayStyle),
 });
 
-/** The path that the contours make, as it takes the place of the display or enters the current layer; nothing without contours. */
+/**
+ * Makes a path of the contours, to replace the display or to be added to the current layer. Undefined if nothing would be
+ * visible.
+ */
 function createPath(
   { config }: CanvasContext,
   old: Display | undefined,
@@ -64,12 +67,12 @@ function createPath(
     if (old) path.id = old.id;
     return path;
   }
-  // All nodes lie at one point.
+  // All nodes lie at the same point.
   path?.destroy();
   return undefined;
 }
 
-/** The same for a moment, unseen and unheard: the answer puts the display back. */
+/** Replaces the display by such a path for a moment, without any event. Returns a function that puts the display back. */
 export function swapForPath(
   context: CanvasContext,
   old: Display | undefined,
@@ -94,8 +97,8 @@ export function swapForPath(
 }
 
 /**
- * Puts a path with the contours in the place of the display, or into the current layer when there was none. Part of a change.
- * Without contours nothing stays.
+ * Replaces the display by a path, or adds the path to the current layer if there was none. Without contours, the display is
+ * removed. Only to be called inside of a change.
  */
 export function replaceByPath(
   context: CanvasContext,
@@ -109,7 +112,7 @@ export function replaceByPath(
     return undefined;
   }
   if (old) {
-    // Its layer and group go on with the path: nothing but the display leaves.
+    // Only the display itself is removed. Its layer and group are still needed by the path.
     const removed = scene.record(old);
     scene.remove([old]);
     events.emit('DISPLAYS_REMOVED', [removed], { canvasId, forceUploadCloud: true });
@@ -120,7 +123,7 @@ export function replaceByPath(
   return path;
 }
 
-/** The line of a gradient that a host shows over the display goes on over the path. */
+/** Moves the line of a gradient, which a host shows over the display, to the path. */
 function handOverLine(old: KGraphic, path: KGraphic): void {
   const { scaleLine } = old;
   if (!scaleLine) return;
@@ -130,8 +133,8 @@ function handOverLine(old: KGraphic, path: KGraphic): void {
 }
 
 /**
- * Before the history shows a display again as it was: it gives it the attributes of its record, but can't make a rectangle of a
- * path. One of another type goes, and is built anew.
+ * Called before the history restores displays. It can only set attributes, but not turn a path back into a rectangle. So
+ * displays whose type has changed are removed, and the history builds them anew.
  */
 export function makeWay({ history, scene }: CanvasContext, { curIDs = new Set() }: OperationRecord): void {
   const changed = scene.query({ scope: 'all', ids: [...curIDs] }).filter((display) => {

@@ -4,7 +4,7 @@ import { StageLight } from '../stage-light';
 
 export const VECTOR_EDIT_TRANSLUCENCY = { opacity: 0.3 } as const;
 
-/** The canvas around the editor: the design is dimmed, and the edited display stays in it unseen, as it was. */
+/** Dims the design around the editor. The edited display stays in the design, but isn't drawn. */
 export class EditorStage {
   private readonly light: StageLight;
 
@@ -26,7 +26,7 @@ export class EditorStage {
     this.context.surface.setCursor('default');
   }
 
-  /** Other plugins dim what they draw themselves. */
+  /** Also tells the plugins, which have to dim their own drawings. */
   private show(isShown: boolean, data: { opacity: number }): void {
     const { display, context } = this;
     context.selection.transformer.visible = isShown;

@@ -9,7 +9,7 @@ export interface PlacedMark {
   mark: Mark;
 }
 
-/** Marks at points of the world, as large on the screen at every zoom. */
+/** Marks at points of the world. They have the same size on the screen at every zoom. */
 export class MarkMesh extends Mesh<MeshGeometry> {
   constructor() {
     const geometry = new MeshGeometry({ positions: NO_POINTS, uvs: NO_POINTS, indices: new Uint32Array(0) });

@@ -1,9 +1,9 @@
 import { BufferImageSource, Texture } from 'pixi.js';
 import type { Point } from '../../geometry/types';
 
-/** Pixels of the texture for each pixel of the screen. */
+/** How many pixels of the texture a screen pixel gets. */
 const SCALE = 2;
-/** What each mark has for itself, in pixels of the screen. */
+/** The room for each mark, in screen pixels. */
 export const MARK_SIZE = 16;
 const CELL = SCALE * MARK_SIZE;
 
@@ -11,11 +11,11 @@ const COLOR = [0x26, 0x61, 0xf1] as const;
 const HOLLOW_COLOR = [0xff, 0xff, 0xff] as const;
 
 type Distance = (point: Point) => number;
-/** How far a point lies outside of the shape. */
+/** Returns how far a point lies outside of the shape. */
 const disc: Distance = ({ x, y }) => Math.hypot(x, y) - 5;
 const square: Distance = ({ x, y }) => Math.max(Math.abs(x), Math.abs(y)) - 4;
 
-/** Each with the width of its rim, all of it for what is selected. */
+/** The shapes with the widths of their rims. A selected mark is filled by its rim. */
 const MARKS = [
   { distance: disc, rim: 2 },
   { distance: disc, rim: MARK_SIZE },
@@ -23,7 +23,7 @@ const MARKS = [
   { distance: square, rim: MARK_SIZE },
 ] as const;
 
-/** The places of the marks in the texture. */
+/** The index of each mark in the texture. */
 export const Mark = { ANCHOR: 0, SELECTED_ANCHOR: 1, HANDLE: 2, SELECTED_HANDLE: 3 } as const;
 export type Mark = (typeof Mark)[keyof typeof Mark];
 export const MARK_COUNT = MARKS.length;
@@ -52,7 +52,7 @@ function paint(): Uint8Array {
 
 let texture: Texture | undefined;
 
-/** One picture of all marks, computed: thousands of them are drawn with two triangles each, smooth and in their order. */
+/** A texture with all marks, computed once. So thousands of smooth marks can be drawn with two triangles each. */
 export function markTexture(): Texture {
   texture ??= new Texture({
     source: new BufferImageSource({

@@ -12,10 +12,10 @@ import { parsePathString } from '../../geometry/path-data';
 import { pointsRect } from '../../geometry/rects';
 import { pathTextOf } from './edited-display';
 
-/** The diagonal of a path without any size, in millimetres. */
+/** The diagonal that is used for a path without any size, in millimetres. */
 const NO_DIAGONAL = Math.hypot(50, 50);
 
-/** What hosts read to simplify the path, and give back with fewer anchors. */
+/** The data with which hosts simplify a path. They return it with fewer anchors. */
 export interface EditorPathInfo {
   path: string;
   curPointCount: number;
@@ -42,10 +42,10 @@ export function readPathInfo(lists: AnchorLists): EditorPathInfo {
   };
 }
 
-/** Simplifying may leave nothing of a contour but a dot. */
+/** Simplifying may reduce a contour to a dot. */
 const isDot = ({ anchors }: AnchorList) => anchors.length === 1 && !anchors[0]!.controlPoints;
 
-/** A text goes before points. */
+/** If there is a path text, the points are ignored. */
 export function readEditorPath({ path, points = [] }: EditorPath, newId: () => string): AnchorLists {
   if (!path) return toAnchorLists(points, newId);
   const contours = new PathContours().fromPathData(parsePathString(path)).getPoints();

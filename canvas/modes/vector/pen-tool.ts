@@ -10,25 +10,25 @@ import { segmentLine } from './segment-lines';
 import { NOTHING_SELECTED, openEnd, restingPositions } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
-/** Screen pixels to the other end of the contour, which closes it. */
+/** In screen pixels. A press this near to the other end of the contour closes it. */
 const CLOSE_REACH = { mouse: 5, pen: 8, touch: 16 } as const;
 
 const isAtStart = ({ list, index }: AnchorPlace) => index === 0 && list.anchors.length > 1;
 
-/** What a press with the pen means. */
+/** What a press of the pen would do. */
 export interface PenAim {
   point: Point;
-  /** The end that is drawn from. */
+  /** The end from which the pen continues. */
   from: AnchorPlace | undefined;
   closes: boolean;
-  /** On the very end that is drawn from: nothing is added there. */
+  /** The press is on that same end, so no anchor is added. */
   isOnEnd: boolean;
 }
 
-/** Shows where the next segment would run. A finger has nothing to point with. */
+/** Shows where the next segment would be. Not for a finger, which can't point without pressing. */
 class PointingWithPen extends VectorToolState {
   static override readonly id = 'pointing';
-  /** Those to whose anchors the pen is drawn; undo and redo bring others. */
+  /** The contours to whose anchors the pen snaps. They are read again when undo or redo changes them. */
   private seen: AnchorLists | undefined;
 
   override onEnter(): void {

@@ -5,7 +5,7 @@ import { pointsRect } from '../../geometry/rects';
 import type { Point } from '../../geometry/types';
 import { GUIDE_LINES, type GuideLinesPlugin } from '../../selection/snapping/guide-lines-plugin';
 
-/** Draws points to the guide lines of the design, as a moved selection is, and to those of the path's other anchors. */
+/** Snaps points to the guide lines of the design, like a moved selection, and to those of the path's other anchors. */
 export class PointSnapping {
   private box = new OrientedBounds();
 
@@ -15,13 +15,13 @@ export class PointSnapping {
     return this.context.plugins.find(GUIDE_LINES) as GuideLinesPlugin | undefined;
   }
 
-  /** The points are about to move; the others stay where they are. */
+  /** Called before the points are moved. The others stay in place. */
   begin(points: readonly Point[], others: readonly Point[]): void {
     this.box = new OrientedBounds(pointsRect(points));
     this.guides?.begin(others);
   }
 
-  /** The offset as the lines want it; a key lets the user place the points freely. */
+  /** The offset after snapping. With Ctrl or the command key nothing snaps. */
   snap(offset: Point, { ctrlKey, metaKey }: PointerInput): Point {
     const { guides } = this;
     if (!guides || ctrlKey || metaKey) {

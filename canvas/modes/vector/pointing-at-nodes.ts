@@ -9,7 +9,7 @@ import { VectorToolState } from './vector-tool-state';
 
 type PointHit = Exclude<Hit, { later: unknown }>;
 
-/** Nothing is pressed. A mouse sees what a press would do. */
+/** No button is pressed. With a mouse, shows what a press would do. */
 export class PointingAtNodes extends VectorToolState {
   static override readonly id = 'pointing';
 

@@ -5,7 +5,7 @@ import { Selector } from '../../selection/selector';
 import { NOTHING_SELECTED, sameContours, type VectorState } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
-/** A press beside the path: a tap selects nothing, a drag the anchors in its rectangle. */
+/** A press beside the path. A tap clears the selection, a drag selects the anchors in its rectangle. */
 export class PressingArea extends VectorToolState {
   static override readonly id = 'pressing-area';
   override readonly isPressed = true;

@@ -10,22 +10,22 @@ import {
 } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
-/** Screen pixels until a press becomes a drag: a finger never keeps still, a mouse does. */
+/** In screen pixels. A press that moves further is a drag. Fingers never stay quite still. */
 const DRAG_START = { mouse: 0, pen: 4, touch: 15 } as const;
-/** Screen pixels: an anchor that was moved less isn't joined with others. */
+/** In screen pixels. An anchor that was moved less than this isn't joined with others. */
 const MERGING_DRAG = 5;
 
 export interface PressedPoint {
   press: PointerInput;
-  /** From before the press. */
+  /** The state before the press. */
   start: VectorState;
-  /** The press has put the anchor there. */
+  /** The anchor was added by this press. */
   isAdded?: boolean;
-  /** What is selected when the press was no drag. */
+  /** The selection if the press turns out to be a tap. */
   onTap?: NodeSelection;
 }
 
-/** An anchor or a handle is held; a drag moves all that is selected. One gesture is one step of the history. */
+/** An anchor or handle is pressed. A drag moves the whole selection and becomes one step of the history. */
 export class PressingPoint extends VectorToolState {
   static override readonly id = 'pressing-point';
   override readonly isPressed = true;

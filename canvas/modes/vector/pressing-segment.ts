@@ -4,7 +4,7 @@ import type { SegmentHit } from './segment-lines';
 import { NOTHING_SELECTED } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
-/** The scissors are on a segment, which lights up; it is cut when the pointer leaves. */
+/** The scissors are pressed on a segment, which is highlighted. It is cut when the pointer is released. */
 export class PressingSegment extends VectorToolState {
   static override readonly id = 'pressing-segment';
   override readonly isPressed = true;
@@ -21,7 +21,7 @@ export class PressingSegment extends VectorToolState {
     const before = editor.state.lists;
     const lists = cutSegment(before, segment.later.id);
     editor.show({ lists, selection: NOTHING_SELECTED });
-    // At an open end the anchor goes with its segment.
+    // At an open end, the anchor is removed together with its segment.
     editor.record(countAnchors(lists) < countAnchors(before) ? 'DELETE' : 'CUTTING_LINE');
     context.events.emit('MESSAGE_TO_MAIN', { eventName: 'CUTTING_LINE' });
   }

@@ -10,7 +10,7 @@ export interface SegmentLine {
   bounds: Rect;
 }
 
-/** By the later anchor. Anchors never change, so a segment is cut into lines once for each place that it is in. */
+/** The lines of each segment, by its later anchor. Anchors never change, so a segment is cut into lines only once. */
 const known = new WeakMap<AnchorData, { from: AnchorData; line: SegmentLine }>();
 
 export function segmentLine(from: AnchorData, to: AnchorData): SegmentLine {
@@ -24,7 +24,7 @@ export function segmentLine(from: AnchorData, to: AnchorData): SegmentLine {
   return line;
 }
 
-/** The lines of all segments, each with the anchor at which it arrives. */
+/** The lines of all segments, each with the anchor at its end. */
 function* segmentLines(list: AnchorList): Generator<{ later: AnchorData; line: SegmentLine }> {
   for (const [index, later] of list.anchors.entries()) {
     const earlier = anchorBefore(list, index);
@@ -33,13 +33,13 @@ function* segmentLines(list: AnchorList): Generator<{ later: AnchorData; line: S
 }
 
 export interface SegmentHit {
-  /** The anchor at which the segment arrives. */
+  /** The anchor at the segment's end. */
   later: AnchorData;
   line: SegmentLine;
   point: Point;
 }
 
-/** The segment nearest to the point, if any comes within the reach. */
+/** The segment nearest to the point, if it is within reach. */
 export function segmentAt(lists: AnchorLists, point: Point, reach: number): SegmentHit | undefined {
   let best: (SegmentHit & { distance: number }) | undefined;
   for (const list of lists) {

@@ -7,7 +7,7 @@ import { VectorEditModel } from '../../vocab/tools';
 import type { EditorPath, EditorPathInfo } from './path-info';
 import { VectorEditMode } from './vector-edit-mode';
 
-/** What a host's panel does in the vector editor. Outside of it these do nothing. */
+/** Functions for a host's panel in the vector editor. They do nothing while that is closed. */
 export function vectorApi(context: CanvasContext) {
   const { changes, modes } = context;
   const editor = () => {
@@ -23,7 +23,7 @@ export function vectorApi(context: CanvasContext) {
     getCurEditorPathInfo: (): EditorPathInfo | null => editor()?.getCurEditorPathInfo() ?? null,
     recordSimplifyPathLog: (nodes: unknown): void => editor()?.recordSimplifyPathLog(nodes),
 
-    /** Answers how many anchors the edited path has then. Without the editor a display gets the path. */
+    /** Returns the number of anchors of the edited path. While the editor is closed, the path is given to a display. */
     updateCurEditorPath(
       { path, points }: EditorPath,
       {

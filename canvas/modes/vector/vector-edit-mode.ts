@@ -23,26 +23,26 @@ import { enterRecord, exitRecord, type VectorSession } from './vector-records';
 import { NOTHING_SELECTED, openEnd, sameContours, type VectorState } from './vector-state';
 import type { VectorHost, VectorToolState } from './vector-tool-state';
 
-/** Milliseconds: the time in which a second press would mean something else. */
+/** In milliseconds. Waits this long before changing to the pen, in case a second press follows. */
 const PEN_DELAY = 100;
 
 export interface VectorOptions extends ModeOptions {
-  /** A path's id, or the path. Nothing for a new drawing. */
+  /** A path or its id. Undefined for a new drawing. */
   display?: string | Display;
   mode?: VectorEditModel;
-  /** The anchors that are selected then. */
+  /** The anchors that are selected at the start. */
   selectedIds?: readonly string[];
   tools?: VectorOperatorKind;
-  /** False leaves the design as it was. */
+  /** If false, the design isn't changed. */
   saveChanged?: boolean;
-  /** From the history: the state that it leads to. */
+  /** Only set by the history: the state to which undo or redo leads. */
   session?: VectorSession;
   state?: VectorState;
 }
 
 const TOOLS: Record<VectorEditModel, ToolMode> = { ADD: ToolMode.PEN, EDITOR: ToolMode.SELECT };
 
-/** Edits the anchors of a path, and draws new ones with the pen. The design gets the path when the mode ends. */
+/** Edits the anchors of a path and draws new ones with the pen. The design is updated when the mode ends. */
 export class VectorEditMode extends EditMode implements VectorHost {
   static override readonly id = SubEditMode.VECTOR_EDITOR;
   static override readonly children = [VectorEditorTool, PenTool];
@@ -50,7 +50,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
   readonly host = this;
   readonly snapping = new PointSnapping(this.context);
   editor!: VectorNodeEditor;
-  /** Anchors are no displays of the design. */
+  /** Empty, as anchors are no displays of the design. */
   override selectScope: Display[] = [];
   private stage!: EditorStage;
   private penTimer: ReturnType<typeof setTimeout> | undefined;
@@ -64,7 +64,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     const mode = state?.mode ?? options.mode ?? VectorEditModel.EDITOR;
     const begun = state ?? { mode, lists: initial, selection: { ids: options.selectedIds ?? [] } };
     const color = edited?.layerColor ?? config.displayConfig.layerColor ?? '#000000';
-    // First: hosts ask for it as soon as they hear of the tool.
+    // Created before the tool changes, as hosts ask for it as soon as they hear of that.
     this.editor = new VectorNodeEditor(this.context, own, begun, color);
     this.onUpdateNormalMode(TOOLS[mode]);
     this.curPlugin = new VectorPlugin(this, this.context);
@@ -132,12 +132,12 @@ export class VectorEditMode extends EditMode implements VectorHost {
   }
 
   override exit(): void {
-    // What a press has begun and not ended is no part of the path.
+    // Cancels an unfinished press, which must not change the path.
     this.cancel();
     super.exit();
   }
 
-  /** Undo and redo inside of the editor. */
+  /** Called by undo and redo inside of the editor. */
   replay(state: VectorState): void {
     this.cancel();
     this.editor.settle(state);
@@ -170,7 +170,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     clearTimeout(this.penTimer);
   }
 
-  /** Through the canvas, which tells its host. */
+  /** Changed through the canvas, which tells its host. */
   private change(options: VectorOptions): void {
     this.context.modes.updateSubEditMode(SubEditMode.VECTOR_EDITOR, options);
   }
@@ -181,7 +181,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
 
   onDoubleClick(input: PointerInput): void {
     const { editor } = this;
-    // The click that has opened the editor isn't meant for it, and the pen has no use for any.
+    // Ignores the double click that has opened the editor, and double clicks with the pen.
     if (!this.isPressed || editor.isCutting || editor.state.mode === VectorEditModel.ADD) return;
     const hit = editor.hit(input);
     this.cancel();
@@ -200,7 +200,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     this.editor.track('anchorTypeChanged', { type });
   }
 
-  /** With a key, first the selection goes, then the editor. */
+  /** With the Escape key, the selection is cleared first, and the next press closes the editor. */
   override onEsc(event?: { isHotKey?: boolean }): void {
     const { editor } = this;
     if (this.isPressed) this.cancel();
@@ -209,7 +209,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     else this.leave();
   }
 
-  /** To the nodes of what was drawn. */
+  /** Changes from the pen to editing the nodes that were drawn. */
   putPenAway(): void {
     const { lists, mode } = this.editor.state;
     if (mode !== VectorEditModel.ADD) return;
@@ -224,7 +224,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     const ids = displays.flatMap((display) =>
       display instanceof AnchorPointGraphic && display.type === 'ANCHOR_POINT' ? display.anchorId : [],
     );
-    // The pen keeps the end that it draws from.
+    // The pen needs the selected end, as it continues there.
     if (ids.length === 0 && editor.state.mode === VectorEditModel.ADD) return;
     editor.select(ids.length > 0 ? { ids: sameContours(lists, selection.ids, ids) } : NOTHING_SELECTED);
   }
@@ -280,7 +280,7 @@ export class VectorEditMode extends EditMode implements VectorHost {
     return readPathInfo(this.editor.state.lists);
   }
 
-  /** Shows another path, which has no record yet: a slider may ask for many. Answers how many anchors it has. */
+  /** Shows another path without recording it, as a slider may cause many changes. Returns the number of anchors. */
   updateCurEditorPath(path: EditorPath): number {
     this.cancel();
     const lists = readEditorPath(path, this.context.services.newId);

@@ -22,21 +22,21 @@ import {
   type VectorState,
 } from './vector-state';
 
-/** Screen pixels around the pointer; a finger hides what it points at. */
+/** In screen pixels around the pointer. The distance is larger for a finger, which covers its target. */
 const POINT_REACH = { mouse: 10, pen: 14, touch: 22 } as const;
 const SEGMENT_REACH = { mouse: 10, pen: 12, touch: 16 } as const;
-/** Anchors dropped so near to another one become one with it. */
+/** In screen pixels. An anchor that is dropped this near to another one is joined with it. */
 const MERGE_REACH = 5;
 
 export type Hit = { id: string; slot?: HandleSlot } | SegmentHit;
 export const isSegment = (hit: Hit): hit is SegmentHit => 'later' in hit;
 
-/** What pen and node editor have in common: one state, how it shows, and its way into the history. */
+/** The common part of the pen and the node editor: their state, its drawing and its records. */
 export class VectorNodeEditor {
   readonly graphics: AnchorGraphics;
   isCutting = false;
   private shown: VectorState;
-  /** The state of the last record, which the next one leads back to. */
+  /** The state of the last record, to which undoing the next one leads. */
   private recorded: VectorState;
   private points: AnchorPointGraphic[] = [];
 
@@ -63,11 +63,11 @@ export class VectorNodeEditor {
     if (!this.graphics.destroyed) this.graphics.preview(preview, this.context.view.zoom);
   }
 
-  /** A step that is still under way, or is taken back. */
+  /** Shows an unfinished step, or a cancelled one. */
   show(change: Partial<VectorState>): void {
     const { lists, mode } = this.recorded;
     this.shown = { ...this.shown, ...change };
-    // What is selected before a change is selected again after its undo.
+    // If only the selection has changed, it is noted, so that undoing the next change restores it.
     if (this.shown.lists === lists && this.shown.mode === mode) this.recorded = this.shown;
     this.draw();
   }
@@ -77,13 +77,13 @@ export class VectorNodeEditor {
     this.reportSelection();
   }
 
-  /** Back to where the history or a cancelled press has led. */
+  /** Returns to a state after undo, redo or a cancelled press. */
   restore(state: VectorState): void {
     this.show(state);
     this.reportSelection();
   }
 
-  /** The same for a state that has its record. */
+  /** The same for a state that is already in the history. */
   settle(state: VectorState): void {
     this.recorded = state;
     this.preview();
@@ -111,7 +111,7 @@ export class VectorNodeEditor {
     });
   }
 
-  /** Makes the selected points the canvas's selection, where hosts read their place and type. */
+  /** Makes the selected points the canvas's selection, so that hosts can read their place and type. */
   private reportSelection(): void {
     const { context, graphics, points, shown } = this;
     if (graphics.destroyed) return;
@@ -137,7 +137,7 @@ export class VectorNodeEditor {
     for (const point of points) point.destroy();
   }
 
-  /** Anchors and handles come before the segments that they lie on. */
+  /** What lies at the point. Anchors and handles are preferred to segments. */
   hit({ world, pointerType }: Pick<PointerInput, 'world' | 'pointerType'>): Hit | undefined {
     const { zoom } = this.context.view;
     const point = this.isCutting ? undefined : this.pointAt(world, POINT_REACH[pointerType] / zoom);
@@ -164,7 +164,7 @@ export class VectorNodeEditor {
     return best;
   }
 
-  /** Joins the selected anchors with those that they were put on. */
+  /** Joins the selected anchors with others at the same place. */
   mergeOverlappingPoint(): string[] {
     const { lists, selection } = this.shown;
     if (selection.slot !== undefined) return [];
@@ -193,14 +193,17 @@ export class VectorNodeEditor {
     this.record('DELETE', { activeNodeTags: selectionTags(selection) });
   }
 
-  /** A small step by a key joins nothing: the next one may lead on. */
+  /** Moves the selection by a small step, after an arrow key. Doesn't join anchors, as more steps may follow. */
   nudge(offset: Point): void {
     if (this.shown.selection.ids.length === 0) return;
     this.show({ lists: moveSelected(this.shown, offset) });
     this.record('UPDATE');
   }
 
-  /** Puts each selected point where the function says. Without a record more of the same is to come. */
+  /**
+   * Moves each selected point to the place that the function returns. `needRecord` is false while more changes of the same
+   * kind follow.
+   */
   place(position: (point: Point, index: number) => Point, needRecord = true): void {
     const { lists, selection } = this.shown;
     if (selection.ids.length === 0) return;

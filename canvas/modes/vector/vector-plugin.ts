@@ -8,7 +8,7 @@ import { TargetContainer } from '../../vocab/layout';
 import { type AlignType, ToolMode, VectorToolName } from '../../vocab/tools';
 import type { VectorEditMode } from './vector-edit-mode';
 
-/** Brings the graphics of the vector editor onto the canvas, and what the canvas and its host ask for to the editor. */
+/** Adds the editor's graphics to the canvas, and passes events of the canvas and its host on to the editor. */
 export class VectorPlugin implements CanvasPlugin {
   readonly name = VectorToolName.PLUGIN;
   readonly type = 'build-in';
@@ -34,7 +34,7 @@ export class VectorPlugin implements CanvasPlugin {
     this.mode.onDoubleClick(input);
   }
 
-  /** A host that takes the select tool while the pen draws wants to see the nodes. */
+  /** If the host chooses the select tool while the pen is active, changes to editing the nodes. */
   onMessage({ eventName, data }: ChannelMessage): void {
     if (eventName !== 'EDIT_MODE_CHANGED' || this.context.modes.curSubEditMode !== this.mode) return;
     const { next, phase } = data as { next: { editMode?: ToolMode }; phase: string };

@@ -6,23 +6,23 @@ import { SubEditMode, VectorEditAction } from '../../vocab/tools';
 import { makeWay } from './edited-display';
 import type { VectorState } from './vector-state';
 
-/** One spell of editing, from the way in to the way out. */
+/** One session of the editor, from opening to closing it. */
 export interface VectorSession {
-  /** The id of the edited display; none for a new drawing. */
+  /** The id of the edited display. Undefined for a new drawing. */
   readonly displayId?: string;
-  /** What the display shows: as long as the contours are these, it needs no change. */
+  /** The display's contours at the start. If they are still the same at the end, the display isn't changed. */
   readonly initial: AnchorLists;
 }
 
-/** What undo and redo need of the mode, which may be another object by then. */
+/** The members of the mode that undo and redo need. The mode may have been created anew meanwhile. */
 interface Replaying {
   readonly editor?: { readonly session: VectorSession; readonly state: VectorState };
   replay?(state: VectorState): void;
 }
 
 /**
- * Pen and node editor share these functions for all that can be undone. Since a state is one value that nobody changes, each step
- * leads to it, from wherever the canvas is.
+ * Returns the undo or redo function that leads to the state. States are never changed, so this works whatever the canvas
+ * shows now.
  */
 export function leadTo(context: CanvasContext, session: VectorSession, state: VectorState): ReplayRecord {
   return () => {
@@ -55,7 +55,7 @@ export function exitRecord(context: CanvasContext, session: VectorSession, state
   return {
     action: VectorEditAction.EXIT_VECTOR_EDIT,
     onUndo(stack, record: OperationRecord) {
-      // The design first: the editor hides its display as it was.
+      // The design is restored first, as the editor then hides the display in that state.
       makeWay(context, record);
       redraw(context, stack, record, false);
       return enter(stack, record);

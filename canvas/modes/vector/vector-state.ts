@@ -15,7 +15,7 @@ import {
 import type { Point } from '../../geometry/types';
 import type { VectorEditModel } from '../../vocab/tools';
 
-/** Anchors, or with a slot the handle of the only one. */
+/** The ids of anchors. With a slot, that handle of the only anchor is selected. */
 export interface NodeSelection {
   readonly ids: readonly string[];
   readonly slot?: HandleSlot;
@@ -23,7 +23,7 @@ export interface NodeSelection {
 
 export const NOTHING_SELECTED: NodeSelection = { ids: [] };
 
-/** All that undo and redo lead back to inside of the vector editor. */
+/** The state of the vector editor that undo and redo restore. */
 export interface VectorState {
   readonly mode: VectorEditModel;
   readonly lists: AnchorLists;
@@ -34,14 +34,14 @@ export function selectionTags({ ids, slot }: NodeSelection): string[] {
   return slot === undefined ? [...ids] : ids.map((id) => handleTag(id, slot));
 }
 
-/** The part of the selection that is still there. */
+/** The part of the selection that still exists. */
 export function existing({ ids, slot }: NodeSelection, lists: AnchorLists): NodeSelection {
   const there = new Set(lists.flatMap(({ anchors }) => anchors.map(({ id }) => id)));
   const kept = ids.filter((id) => there.has(id));
   return kept.length > 0 ? { ids: kept, slot } : NOTHING_SELECTED;
 }
 
-/** The single selected end from which a pen goes on. */
+/** The end at which a pen would continue: an open end, if it is the only selected anchor. */
 export function openEnd({ lists, selection: { ids, slot } }: VectorState): AnchorPlace | undefined {
   if (ids.length !== 1 || slot !== undefined) return undefined;
   const place = findAnchor(lists, ids[0]!);
@@ -55,7 +55,7 @@ export interface ShownHandle {
   position: Point;
 }
 
-/** The handles of the selected anchors, and those of their neighbours that point at them. */
+/** The handles of the selected anchors, and their neighbours' handles on the same segments. */
 export function shownHandles({ lists, selection }: VectorState): ShownHandle[] {
   const selected = new Set(selection.ids);
   const shown = new Map<string, ShownHandle>();
@@ -85,7 +85,7 @@ export function moveSelected({ lists, selection }: VectorState, offset: Point): 
   return placeSelected({ lists, selection }, ({ x, y }) => ({ x: x + offset.x, y: y + offset.y }));
 }
 
-/** Each selected point goes where the function says. */
+/** Moves each selected point to the place that the function returns. */
 export function placeSelected(
   { lists, selection: { ids, slot } }: Pick<VectorState, 'lists' | 'selection'>,
   place: (position: Point, index: number) => Point,
@@ -104,7 +104,7 @@ export function placeSelected(
   return replaceAnchors(lists, changed);
 }
 
-/** Where the selected points lie, in the order of the selection. */
+/** The places of the selected points, in the order of the selection. */
 export function selectedPositions({ lists, selection: { ids, slot } }: VectorState): Point[] {
   const places = new Map(lists.flatMap(({ anchors }) => anchors.map((anchor) => [anchor.id, anchor])));
   return ids.flatMap((id) => {
@@ -114,7 +114,7 @@ export function selectedPositions({ lists, selection: { ids, slot } }: VectorSta
   });
 }
 
-/** Where the anchors lie that stay when the selected points move. */
+/** The places of the anchors that stay when the selection moves. */
 export function restingPositions({
   lists,
   selection: { ids, slot },
@@ -125,7 +125,7 @@ export function restingPositions({
   );
 }
 
-/** Anchors of one contour are selected together; those of others can't join them. */
+/** Adds anchors to the selection, but only those on the same contours as the selected ones. */
 export function sameContours(
   lists: AnchorLists,
   selected: readonly string[],

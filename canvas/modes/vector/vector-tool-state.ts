@@ -3,16 +3,16 @@ import { StateNode } from '../../input/state-node';
 import type { PointSnapping } from './point-snapping';
 import type { VectorNodeEditor } from './vector-node-editor';
 
-/** What the vector tools and their steps need of the mode. */
+/** The members of the mode that the vector tools and their steps need. */
 export interface VectorHost {
   readonly editor: VectorNodeEditor;
   readonly snapping: PointSnapping;
-  /** The pen goes on from a selected open end, unless another press comes. */
+  /** If an open end is selected, changes to the pen, unless another press follows at once. */
   offerPen(): void;
 }
 
 export abstract class VectorToolState extends StateNode {
-  /** A press has begun here: whatever it does can still be taken back. */
+  /** True while something is pressed. It can still be cancelled. */
   readonly isPressed: boolean = false;
   readonly host: VectorHost;
 

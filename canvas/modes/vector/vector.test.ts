@@ -20,7 +20,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   driver = new CanvasDriver({ vectorEditorConfig: { enable: true } });
   driver.canvas.updateDisplayConfig(LAYER);
-  // With the key that keeps points off the guide lines.
+  // Holds the key with which points don't snap to guide lines.
   driver.load(DESIGN).with({ ctrlKey: true });
 });
 afterEach(() => {
@@ -207,7 +207,7 @@ test('the pen draws, bends, closes, and hands over to the nodes', () => {
   tap(200, 100);
   drag(240, 100, 250, 110);
   tap(240, 140);
-  // Twice on the same place: there is no second anchor.
+  // Twice at the same place, which adds no second anchor.
   tap(240, 140);
   expect(contours()).toEqual(['200,100 240,100 240,140']);
   const handles = mode()!.editor.state.lists[0]!.anchors[1]!.controlPoints!;

@@ -20,7 +20,7 @@ export function centralAxisApi({ events, surface, view }: CanvasContext) {
     get centralAxis(): CentralAxis | undefined {
       return axis;
     },
-    /** Of the world; 0 without an axis. */
+    /** In world coordinates. 0 without an axis. */
     get centralAxisPosition(): number {
       return axis?.x ?? 0;
     },

@@ -10,19 +10,19 @@ export interface AxisIcon extends Partial<Rect> {
 
 export interface CentralAxisOptions {
   viewportX: number;
-  /** Screen pixels. */
+  /** In screen pixels. */
   stageHeight: number;
   iconOption?: AxisIcon;
-  /** After a drag. */
+  /** Called after a drag. */
   onUpdate(): void;
 }
 
 const COLOR = 0x28be44;
 const SHADE_ALPHA = 0.5;
-/** Pixels on each side: nobody hits a line with a finger. */
+/** In pixels on each side, as nobody can hit a thin line with a finger. */
 const REACH = 12;
 
-/** The centre line of a rotary attachment, which the user drags over the work area; what lies left of it is shaded. */
+/** The centre line of a rotary attachment. The user drags it across the work area. The area to its left is shaded. */
 export class CentralAxis {
   readonly mask = new Graphics({ label: 'AXIS_MASK', eventMode: 'none' });
   readonly axis = new Graphics({
@@ -32,10 +32,10 @@ export class CentralAxis {
     zIndex: 2,
   });
   readonly interactiveIcon: Container | undefined;
-  /** Of the world. */
+  /** In world coordinates. */
   x: number;
   private stageHeight: number;
-  /** The pointer that drags it, and where it was before. */
+  /** The pointer that drags the line, and the line's place before the drag. */
   private drag: { pointerId: number; from: number } | undefined;
 
   constructor(
@@ -80,7 +80,7 @@ export class CentralAxis {
     mask.clear().rect(0, 0, x, view.worldHeight).fill({ color: 0, alpha: SHADE_ALPHA });
   }
 
-  /** Keeps it on its place of the world while the view moves. */
+  /** Keeps the line at its place in the world when the view moves. */
   follow(): void {
     this.axis.x = this.view.toScreen({ x: this.x, y: 0 }).x;
   }
@@ -115,7 +115,7 @@ export class CentralAxis {
     this.options.onUpdate();
   }
 
-  /** A second finger came, or the phone took the first one. */
+  /** Called when a second finger is added, or when the phone takes the pointer away. */
   private cancel(): void {
     if (!this.drag) return;
     this.x = this.drag.from;

@@ -6,10 +6,10 @@ import type { Point, Rect } from '../../geometry/types';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 
-/** The bed of the machine that the example stands for, in millimetres. */
+/** The side of the example machine's bed, in millimetres. */
 const BED = 220;
 
-/** What a machine's extension hands to the canvas, to copy from: it draws below the design and sends requests. */
+/** An example of a plugin that a machine's extension gives to the canvas. It draws below the design and sends requests. */
 export class ExamplePlugin extends EventEmitter<ChannelEvents> implements CanvasPlugin {
   readonly name: string = 'ExamplePlugin';
   readonly type = 'DEVICE_PLUGIN';
@@ -25,7 +25,7 @@ export class ExamplePlugin extends EventEmitter<ChannelEvents> implements Canvas
     return { display: this.content, targetContainer: 'bgLayer' };
   }
 
-  /** The canvas has answered when this returns. */
+  /** The canvas has already answered when this returns. */
   messageToMain(): void {
     const data = { width: 100, height: 100 };
     this.emit('MESSAGE_TO_MAIN', { eventName: 'TRANSFORMER_SET_LIMTT_SIZE', data, source: this.name });
@@ -40,7 +40,7 @@ export class ExamplePlugin extends EventEmitter<ChannelEvents> implements Canvas
     this.add(DisplayType.RECT, { width: 10, height: 10, lineColor: 0xff0000 });
   }
 
-  /** Shades the bed but for the part that may be worked on. */
+  /** Shades the bed, except for the part that can be used. */
   updateRect(opening: Partial<Rect>): void {
     this.opening = { ...this.opening, ...opening };
     const { x, y, width, height } = this.opening;
@@ -57,7 +57,7 @@ export class ExamplePlugin extends EventEmitter<ChannelEvents> implements Canvas
     if (display) this.content?.addChild(display);
   }
 
-  /** The canvas destroys what it has placed. */
+  /** Only clears the references, as the canvas itself destroys the plugin's displays. */
   destroy(): void {
     this.content = undefined;
     this.shade = undefined;

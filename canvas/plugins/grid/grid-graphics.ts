@@ -6,17 +6,17 @@ import { defaultGridConfig } from '../../vocab/defaults';
 type LineStyle = { color: number; alpha: number; width: number; isNative: boolean };
 export type GridOptions = Size & { [K in keyof typeof defaultGridConfig]: number | boolean };
 
-/** More than a zoom passes through: others stem from settings of before. */
+/** More than a zoom needs. When there are more, the others belong to earlier settings. */
 const MOST_DRAWINGS = 20;
 
-/** Fine and coarse lines over the world, but none on its edges. */
+/** Fine and coarse lines over the world, but not on its edges. */
 export class GridGraphics extends Graphics {
   options: GridOptions;
-  /** What was drawn, by its options: a zoom goes back and forth between a few sizes of cells. */
+  /** Finished drawings by their options, as a zoom changes back and forth between a few cell sizes. */
   private readonly drawings = new Map<string, GraphicsContext>();
 
   constructor(options: Partial<GridOptions> & Size) {
-    // A group of its own: else new lines would have the scene graph put all displays in order again.
+    // A render group of its own. Otherwise new grid lines would make the scene graph sort all displays again.
     super({ label: 'GRID', eventMode: 'none', isRenderGroup: true });
     this.options = { ...defaultGridConfig, ...options };
   }

@@ -6,7 +6,7 @@ import { GridGraphics, type GridOptions } from './grid-graphics';
 
 const FALLBACK = { cellSize: 10, cellSize2: 100 };
 
-/** The canvas's own grid: its cells grow as one zooms out. */
+/** The canvas's own grid. Its cells grow when the user zooms out. */
 export class GridPlugin implements CanvasPlugin {
   readonly name = 'grid';
   readonly type = 'build-in';
@@ -58,7 +58,7 @@ export class GridPlugin implements CanvasPlugin {
     const width = innerWidth || this.stage.width;
     const height = innerHeight || this.stage.height;
     const step = rulerStep({ width, height, scale: this.view.zoom, pixelPerUnit: this.pixelPerUnit });
-    // Most steps of a zoom leave the cells as they are.
+    // Most steps of a zoom don't change the size of the cells.
     if (step === this.step) return;
     this.step = step;
     const coarse = this.currentUnit === 'mm' ? step : step * this.pixelPerUnit;

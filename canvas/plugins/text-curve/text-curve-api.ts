@@ -5,7 +5,7 @@ import type { TextCurvePlugin } from './text-curve-plugin';
 export function textCurveApi({ plugins }: CanvasContext) {
   const find = () => plugins.find('textCurve') as TextCurvePlugin | undefined;
   return {
-    /** Only when the host's options have settings for it. */
+    /** Undefined unless the host's options have settings for it. */
     get textCurve(): TextCurveHandleContainer | undefined {
       return find()?.container;
     },

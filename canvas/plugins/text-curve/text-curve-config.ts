@@ -2,20 +2,20 @@ import type { Sides } from '../../core/canvas-options';
 import { defaultTextStyle } from '../../vocab/defaults';
 import type { TextCurveHandleStyle } from './text-curve-handle';
 
-/** Where the handle of a straight text lies beside the anchor, in the text's own units. */
+/** The handle's horizontal distance from the anchor if the text is straight, in the text's own units. */
 export const DEFAULT_CURVE_X = defaultTextStyle.curveX;
 
 type LifecycleCall = (info: { id: string | undefined }) => void;
 
 export interface TextCurveOptions {
   cursor: string;
-  /** Screen pixels from the anchor's level within which a drag gives a straight text. */
+  /** In screen pixels. If the handle is dropped this near to the anchor's height, the text becomes straight. */
   startThreshold: number;
-  /** A handle that can't be reached comes back to its usual place on the same arc. */
+  /** If the handle can't be reached, it is shown at its usual place on the same arc. */
   autoAdjustOnSelect: boolean;
   autoAdjustOnDragEnd: boolean;
   autoAdjustMaxOffset: number;
-  /** What the host's bars cover. */
+  /** The parts of the view that the host's bars cover. */
   autoAdjustViewPadding?: Partial<Sides> | (() => Partial<Sides>) | null;
   autoHideTransformer: boolean;
   drawPathWhenPointerDown: boolean;

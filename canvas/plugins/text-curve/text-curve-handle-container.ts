@@ -17,7 +17,7 @@ import { TextCurveHandle, type TextCurveHandleStyle } from './text-curve-handle'
 
 const isSamePoint = (one: Point, other: Point) => one.x === other.x && one.y === other.y;
 
-/** Bends the selected text along an arc through its anchor and a handle. */
+/** Bends the selected text along an arc, which goes through its anchor and a handle. */
 export class TextCurveHandleContainer extends Container {
   readonly options: TextCurveOptions;
   readonly handle: TextCurveHandle;
@@ -27,7 +27,7 @@ export class TextCurveHandleContainer extends Container {
   private start: Point | undefined;
   private isDragging = false;
   private hasHidTransformer = false;
-  /** Where the handle shows when its own place can't be reached. */
+  /** Where the handle is shown if its own place can't be reached. */
   private reachable: Point | undefined;
 
   constructor(
@@ -57,7 +57,7 @@ export class TextCurveHandleContainer extends Container {
     return this.context.selection.displays;
   }
 
-  // Where the handle is.
+  // The place of the handle.
 
   onSelectedGroupChange(): void {
     const [display, ...others] = this.context.selection.displays;
@@ -70,7 +70,7 @@ export class TextCurveHandleContainer extends Container {
     this.draw();
   }
 
-  /** The text has been changed elsewhere, or lies elsewhere. */
+  /** Called when the text was changed or moved elsewhere. */
   follow(): void {
     if (!this.start && this.options.autoAdjustOnSelect) this.reachable = this.findReachable();
   }
@@ -123,7 +123,7 @@ export class TextCurveHandleContainer extends Container {
     return Number.isFinite(most) && (Math.abs(x) > most || Math.abs(y) > most);
   }
 
-  /** The usual place on the same arc, when the handle's own one is beyond the limits. */
+  /** The usual place on the same arc, if the handle itself is beyond the limits. */
   private findReachable(): Point | undefined {
     const { target } = this;
     if (!target?.curveInfo) return undefined;
@@ -132,7 +132,7 @@ export class TextCurveHandleContainer extends Container {
     return offsetOnArc(target.curveInfo, DEFAULT_CURVE_X);
   }
 
-  // What the user does with it.
+  // Dragging the handle.
 
   private tell(name: keyof NonNullable<TextCurveOptions['lifecycle']>): void {
     this.options.lifecycle?.[name]?.({ id: this.target?.id });
@@ -164,7 +164,7 @@ export class TextCurveHandleContainer extends Container {
     this.emit(TextCurveEvent.UPDATE as never);
   }
 
-  /** Almost straight is straight. */
+  /** Makes an almost straight text straight. */
   applyStartThreshold(text: TextDisplay, { x, y }: Point): Point {
     const { startThreshold } = this.options;
     const { c, d } = screenMatrix(text, this.context.view);
@@ -189,7 +189,7 @@ export class TextCurveHandleContainer extends Container {
     if (target && start && isDragging && !target.destroyed) {
       if (isCancelled) this.updateTextCurveHandle(target, start);
       else this.commit(target, start);
-      // Also of a drag that was taken back: its begin was told.
+      // Also sent after a cancelled drag, as its start was announced.
       this.tell('onDragEnd');
       this.emit(TextCurveEvent.END as never);
     }
@@ -207,7 +207,7 @@ export class TextCurveHandleContainer extends Container {
     this.context.changes.run({ type, displays: [text], attributes }, () => {});
   }
 
-  /** Straight again. */
+  /** Makes the text straight again. */
   private onHandleDoubleClick(): void {
     this.handle.cancel();
     const { target } = this;

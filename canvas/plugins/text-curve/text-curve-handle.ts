@@ -7,12 +7,12 @@ export type TextCurveHandleStyle = Omit<HandleStyle, 'shapeAttrs'> & {
   shapeAttrs: HandleStyle['shapeAttrs'] & { textCurve?: HandleAttributes };
 };
 
-/** What a finger needs around the dot. */
+/** In pixels around the dot, so that a finger can hit it. */
 const HIT_PADDING = 12;
 
 /** The dot that bends a text. */
 export class TextCurveHandle extends DragHandle {
-  /** Shown in place of the dot. It stays the host's. */
+  /** Shown instead of the dot. It belongs to the host, which also destroys it. */
   private readonly component: HandleAttributes['component'];
 
   constructor(

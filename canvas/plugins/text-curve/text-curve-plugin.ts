@@ -6,7 +6,7 @@ import { notifyOperation } from '../../core/operation-notice';
 import { TextCurveEvent, type TextCurveOptions } from './text-curve-config';
 import { TextCurveHandleContainer } from './text-curve-handle-container';
 
-/** The canvas's own handle that bends texts, for hosts that ask for it. */
+/** The canvas's own handle for bending texts. Only for hosts that ask for it. */
 export class TextCurvePlugin implements CanvasPlugin {
   readonly name = 'textCurve';
   readonly type = 'build-in';

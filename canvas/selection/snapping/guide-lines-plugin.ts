@@ -11,18 +11,18 @@ import { nearestSnap, type Snap, type SnapLines, snapLinesOf } from './snap-line
 
 export const GUIDE_LINES = 'GuideLinePlugin';
 
-/** Screen pixels. */
+/** In screen pixels. */
 const REACH = 5;
-/** Among more neighbours there would be a line everywhere. */
+/** With more neighbours there would be lines everywhere. */
 const MOST_NEIGHBOURS = 150;
 const COLOR = 0xff4d6d;
 
-/** Draws a moved selection to the edges and centres of its neighbours and of the work area, and shows the lines. */
+/** Snaps a moved selection to the edges and centres of its neighbours and of the work area, and shows the lines. */
 export class GuideLinesPlugin implements CanvasPlugin {
   readonly name = GUIDE_LINES;
   readonly type = 'build-in';
   private readonly graphics = new Graphics({ eventMode: 'none', zIndex: 2 });
-  /** Sent by other plugins: they belong to no design. */
+  /** Additional displays from other plugins, which don't belong to the design. */
   private readonly extraTargets = new Set<Display>();
   private isEnabled = true;
   private lines: SnapLines = { x: [], y: [] };
@@ -42,7 +42,7 @@ export class GuideLinesPlugin implements CanvasPlugin {
     } else if (eventName === 'CLEAR_LINE') this.end();
   }
 
-  /** The selection is about to move: what lies still now are its neighbours, as are the points. */
+  /** Called before the selection moves. All other displays and the given points are its neighbours. */
   begin(points: readonly Point[] = []): void {
     this.lines = this.isEnabled ? snapLinesOf(this.targets(points)) : { x: [], y: [] };
   }
@@ -82,7 +82,7 @@ export class GuideLinesPlugin implements CanvasPlugin {
     return seen;
   }
 
-  /** The offset that brings the box onto the lines near it. */
+  /** The offset, corrected so that the box lies on nearby lines. */
   snap(start: OrientedBounds, offset: Point): Point {
     const { minX, minY, maxX, maxY } = pointsBounds(start.hull);
     const reach = REACH / this.context.view.zoom;

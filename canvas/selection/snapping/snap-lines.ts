@@ -1,6 +1,6 @@
 import type { Bounds } from '../../geometry/types';
 
-/** A line that a box can lie on: where it is on its axis, and how far it reaches along the other one. */
+/** A line to which a box can snap: its place on one axis, and its extent along the other. */
 export interface SnapLine {
   at: number;
   from: number;
@@ -8,18 +8,18 @@ export interface SnapLine {
 }
 
 export interface Snap {
-  /** How far the box has to move. */
+  /** How far the box has to be moved. */
   shift: number;
   line: SnapLine;
 }
 
 export interface SnapLines {
-  /** Upright lines, then level ones, each sorted. */
+  /** The vertical lines in `x`, the horizontal ones in `y`, sorted by their place. */
   x: SnapLine[];
   y: SnapLine[];
 }
 
-/** The edges and centres of boxes. */
+/** Lines along the edges and through the centres of the boxes. */
 export function snapLinesOf(boxes: readonly Bounds[]): SnapLines {
   const byPlace = (one: SnapLine, other: SnapLine) => one.at - other.at;
   const x = boxes.flatMap(({ minX, minY, maxX, maxY }) =>
@@ -31,7 +31,7 @@ export function snapLinesOf(boxes: readonly Bounds[]): SnapLines {
   return { x: x.sort(byPlace), y: y.sort(byPlace) };
 }
 
-/** The line that takes the shortest way to one of the places; the first of equals. */
+/** The line that is nearest to one of the places. If several are equally near, the first one. */
 export function nearestSnap(
   lines: readonly SnapLine[],
   places: readonly number[],

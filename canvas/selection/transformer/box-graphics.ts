@@ -16,7 +16,7 @@ import { rotatePoint } from '../../geometry/points';
 import type { HandlePlace } from './handles';
 
 interface BoxPicture {
-  /** On the screen. */
+  /** In screen coordinates. */
   box: OrientedBounds;
   hasOutline: boolean;
   hasMembers: boolean;
@@ -24,28 +24,31 @@ interface BoxPicture {
   line: { thickness: number; color: number };
   places: readonly HandlePlace[];
   style: HandleStyle;
-  /** For the components that show it. */
+  /** The state that the host's components show. */
   state: { lockRatio: boolean };
   view: CanvasView;
 }
 
-/** Beyond these the boxes of the single displays would only hide the design. */
+/** With more displays, their single boxes would hide the design. */
 const MOST_MEMBERS = 200;
 
-/** A bar along the edge is this much longer than wide. */
+/** The length of a bar along an edge, divided by its width. */
 const BAR = 1.8;
 
 /**
- * Draws the box, its handles and the outlines of what lies in it. All are drawn once and then only placed, along the sides
- * of the box from its middle: while the view moves, one matrix changes.
+ * Draws the selection's box, its handles and the outlines of its displays. Everything is drawn once and then only placed,
+ * relative to the middle of the box. So only one matrix changes when the view moves.
  */
 export class BoxGraphics extends Container {
-  /** The edges, and the way to the rotator. */
+  /** The edges, and the line to the rotation handle. */
   private readonly lines = { top: line(), right: line(), bottom: line(), left: line(), way: line() };
-  /** In the world, drawn in lines of one pixel: it follows the view without being drawn again. */
+  /**
+   * The outlines of the single displays. They are drawn in the world with lines of one pixel, so they follow the view
+   * without being redrawn.
+   */
   private readonly members = new Graphics({ eventMode: 'none' });
   private readonly handles = new Map<HandleName, Container>();
-  /** Those of them that are no component of the host. */
+  /** The handles that aren't components of the host. */
   private readonly drawn = new Set<Container>();
   private style: HandleStyle | undefined;
   private displays: readonly Display[] = [];
@@ -56,7 +59,7 @@ export class BoxGraphics extends Container {
     this.addChild(this.members, ...Object.values(this.lines));
   }
 
-  /** Also when they are the same and have changed. */
+  /** Also has to be called if the displays are the same, but have changed. */
   setMembers(displays: readonly Display[]): void {
     this.displays = displays.length > 1 && displays.length <= MOST_MEMBERS ? displays : [];
     this.areMembersOutdated = true;
@@ -75,7 +78,7 @@ export class BoxGraphics extends Container {
     const rotator = hasRotatorLine ? places.find(({ name }) => name === 'rotator') : undefined;
     const { thickness } = line;
     const { top, right, bottom, left, way } = this.lines;
-    // Half their width longer at both ends, so that the corners are full.
+    // Longer by half the line's width at both ends, to fill the corners.
     placeLine(top, hasOutline, line, 0, -height / 2, width + thickness, thickness);
     placeLine(bottom, hasOutline, line, 0, height / 2, width + thickness, thickness);
     placeLine(left, hasOutline, line, -width / 2, 0, thickness, height + thickness);
@@ -104,7 +107,7 @@ export class BoxGraphics extends Container {
   private placeHandles({ places, style, state }: BoxPicture): void {
     if (this.style !== style) this.dropHandles();
     this.style = style;
-    // One that vanishes for a moment would have the scene graph put all in order again.
+    // Only switches the visibility. Removing a handle for a moment would make the scene graph sort everything again.
     this.handles.forEach((handle, name) => {
       handle.visible = places.some((place) => place.name === name);
     });

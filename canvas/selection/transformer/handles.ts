@@ -23,33 +23,33 @@ export const defaultHandleStyle: HandleStyle = {
 
 const RESIZE_NAMES = Object.keys(RESIZE_HANDLES) as ResizeHandle[];
 
-/** Pixels between two handles that a finger tells apart. */
+/** In pixels. The smallest distance between two handles that a finger can tell apart. */
 const MIN_GAP = 30;
-/** How near a press must come to the middle of a handle. */
+/** In pixels. How near to a handle's middle a press has to be. */
 const REACH = { mouse: 10, pen: 14, touch: 22 } as const;
-/** A rotator nearer to the rim of the screen than this goes to the other side of the box. */
+/** In pixels. If the rotation handle is nearer to the screen's edge, it moves to the other side of the box. */
 const RIM = 12;
 
-/** From the middle of the box, along its sides. */
+/** Relative to the middle of the box, along its sides. */
 export interface HandlePlace extends Point {
   name: HandleName;
 }
 
 export interface HandleOptions {
   canScale: boolean;
-  /** Where the rotator stands; nowhere when it is absent. */
+  /** The side with the rotation handle. Undefined if there is none. */
   rotatorSide: RotatorSide | undefined;
   style: HandleStyle;
 }
 
-/** Above the box, or below it. */
+/** -1 is above the box, 1 below it. */
 export type RotatorSide = -1 | 1;
 
 const reachOf = (length: number) => Math.max(length, MIN_GAP) / 2;
 
 /**
- * The handles around a box of the screen. At a small shape they stand off, so that none lies on another one or on the
- * shape itself, and the edges have theirs only where there is room.
+ * The handles around a box on the screen. At a small box they are moved outwards, so that they don't cover each other or the
+ * shape. The edges get handles only if there is room.
  */
 export function placeHandles({ width, height }: Size, options: HandleOptions): HandlePlace[] {
   const { canScale, rotatorSide, style } = options;
@@ -68,7 +68,7 @@ export function placeHandles({ width, height }: Size, options: HandleOptions): H
   return isSmall ? places.filter(({ name }) => style.keepHandles.includes(name)) : places;
 }
 
-/** The wanted side, unless only the other one has room on the screen. */
+/** The wanted side, unless the handle only fits on the screen on the other one. */
 export function rotatorSide(
   box: OrientedBounds,
   wanted: RotatorSide,
@@ -86,7 +86,7 @@ export function rotatorSide(
 const isOnScreen = (x: number, y: number, { width, height }: Size) =>
   x >= RIM && y >= RIM && x <= width - RIM && y <= height - RIM;
 
-/** The handle that a press means. Inside of the box it has less room: most of the box is there to be dragged. */
+/** The handle that a press hits. Inside of the box the reach is shorter, so that most of the box can still be dragged. */
 export function handleAt(
   places: readonly HandlePlace[],
   box: OrientedBounds,
@@ -107,7 +107,7 @@ export function handleAt(
   return found;
 }
 
-/** The pointer over a resize handle, whichever way the box is turned. */
+/** The cursor for a resize handle, depending on the box's rotation. */
 export function resizeCursor(name: ResizeHandle, rotation: number): string {
   const { x, y } = RESIZE_HANDLES[name];
   const cursors = ['ew-resize', 'nwse-resize', 'ns-resize', 'nesw-resize'];
@@ -115,7 +115,7 @@ export function resizeCursor(name: ResizeHandle, rotation: number): string {
   return cursors[((eighths % 4) + 4) % 4]!;
 }
 
-/** The box in other coordinates that are neither turned nor stretched. */
+/** Converts the box to other coordinates. They must not be turned or stretched relative to the first ones. */
 export function mapBox(
   { center, innerBounds, rotation }: OrientedBounds,
   toOther: (point: Point) => Point,

@@ -23,8 +23,8 @@ import { Transformer } from './transformer';
 const isNumber = (value: unknown): value is number => typeof value === 'number';
 
 /**
- * The box with what plugins and commands do to the selection through it. Each step is announced; `commit` writes it into
- * the history.
+ * The selection's box, with functions for plugins and commands to transform the selection. Each step is announced, and
+ * `commit` records them.
  */
 export class SelectionTransformer extends Transformer implements CanvasTransformer {
   get selected(): readonly Display[] {
@@ -43,7 +43,7 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     this.selected = this.context.scene.all().filter(({ id }) => ids.includes(id));
   }
 
-  /** What a moved selection can be aligned to. */
+  /** The displays to which a moved selection can be aligned. */
   get unSelected(): Display[] {
     const selected = new Set(this.group);
     return this.context.scene
@@ -63,7 +63,7 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     this.updateOptions({ enableDBClick });
   }
 
-  /** Leaves the record of it to the caller. */
+  /** Removes the selected displays. The caller has to record this. */
   removeSelected(): void {
     this.context.scene.remove([...this.group]);
     this.clear();
@@ -73,13 +73,13 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     for (const display of this.group) display.lockRatio = isLocked;
   }
 
-  /** Millimetres. What is locked stays. */
+  /** In millimetres. Locked displays stay. */
   translateSelected({ deltaX = 0, deltaY = 0 }: { deltaX?: number; deltaY?: number }): void {
     const { zoom } = this.context.view;
     this.transform(filterTransformDisplays(this.context), translation(deltaX * zoom, deltaY * zoom));
   }
 
-  /** Also what is locked. */
+  /** Also flips locked displays. */
   flipSelected({ flipX = false, flipY = false }: { flipX?: boolean; flipY?: boolean }): void {
     const { x, y } = calculateSelectedBox([...this.group], 0).center;
     const mirror = scaling(flipX ? -1 : 1, flipY ? -1 : 1);
@@ -93,12 +93,12 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     this.updateGroupBounds(degToRad(degrees));
   }
 
-  /** By a matrix of the screen. */
+  /** The matrix is in screen coordinates. */
   updateSelectedTransform(matrix: Matrix): void {
     this.transform(this.group, matrix);
   }
 
-  /** Millimetres; the top-left corner stays. */
+  /** In millimetres. The top-left corner stays in place. */
   updateGroupSize(width?: number, height?: number, isLocked = this.lockAspectRatio): void {
     if (!isNumber(width) && !isNumber(height)) return;
     this.updateGroupBounds(0);
@@ -106,7 +106,7 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     const { view } = context;
     const start = new OrientedBounds(boundsToRect(this.worldGroupBounds));
     const { width: oldWidth, height: oldHeight } = start.innerBounds;
-    // No size leaves a side as it is.
+    // A side without a size, or with 0, stays as it is.
     const wanted = { width: width || oldWidth, height: height || oldHeight };
     if (isLocked && width) wanted.height = (width * oldHeight) / oldWidth;
     else if (isLocked && height) wanted.width = (height * oldWidth) / oldHeight;
@@ -114,14 +114,14 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     const step = scaleStep(start, 'bottomRight', offset, {
       isLocked: lockAspectRatio,
       isCentered: false,
-      // Only a drag has to leave something to hold.
+      // The minimum only applies to drags, so that something to hold remains.
       minLength: Math.min(wanted.width, wanted.height) > 0 ? 0 : options.elementMinWidth,
       limit: { width: limitSize.width / view.zoom, height: limitSize.height / view.zoom },
     });
     if (step) this.transform(filterTransformDisplays(context), this.onScreen(step.matrix));
   }
 
-  /** Millimetres. A coordinate that isn't given stays. */
+  /** In millimetres. A coordinate that isn't given stays. */
   updateGroupPosition(x?: number, y?: number): void {
     if (!isNumber(x) && !isNumber(y)) return;
     const { view } = this.context;
@@ -129,7 +129,7 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     this.translateSelected({ deltaX: (x ?? corner.x) - corner.x, deltaY: (y ?? corner.y) - corner.y });
   }
 
-  /** Ends what the steps have begun: one record for all of them. */
+  /** Ends the transform and makes one record of all steps. */
   commit({ type = 'matrix' }: { type?: TransformKind } = {}): void {
     this.context.changes.run({ displays: this.group, attributes: 'matrix', transform: type }, () => {
       for (const display of this.group as readonly Transformed[]) display.transformCommit?.(type);
@@ -143,7 +143,7 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     this.context.changes.step('matrix');
   }
 
-  /** A matrix of the world as one of the screen. */
+  /** Converts a matrix from world to screen coordinates. */
   private onScreen(matrix: Matrix): Matrix {
     const { zoom, x, y } = this.context.view;
     const toScreen = { ...scaling(zoom), tx: x, ty: y };

@@ -4,7 +4,7 @@ import { OrientedBounds } from '../../geometry/oriented-bounds';
 import { pointAngle, radToDeg, rotatePoint } from '../../geometry/points';
 import type { Matrix, Point, Size } from '../../geometry/types';
 
-// Each step leads from where the box was when the drag began to where the pointer wants it now.
+// Each step leads from the box at the start of the drag to the box at the present place of the pointer.
 
 export interface BoxStep {
   matrix: Matrix;
@@ -12,19 +12,19 @@ export interface BoxStep {
 }
 
 export interface ScaleOptions {
-  /** Keeps the ratio of the sides. */
+  /** Keeps the ratio between the sides. */
   isLocked: boolean;
   isCentered: boolean;
-  /** What a drag leaves of a side. */
+  /** The shortest side that a drag can make. */
   minLength: number;
-  /** 0 is no limit. */
+  /** 0 means no limit. */
   limit: Size;
 }
 
-/** A side this much shorter than the other one doesn't say how far a corner was pulled: it would leap. */
+/** If one side is this much shorter than the other, it is ignored when a corner is dragged. Otherwise the box would jump. */
 const THIN = 0.1;
 
-/** Pulls a handle by the offset. The opposite side stays, or the centre; the box is never mirrored. */
+/** Drags a handle by the offset. The opposite side or the centre stays in place. The box is never mirrored. */
 export function scaleStep(
   start: OrientedBounds,
   handle: ResizeHandle,
@@ -77,17 +77,17 @@ export function scaleStep(
 
 const TOLERANCE = Math.PI / 90;
 const EIGHTH = Math.PI / 4;
-/** With the Shift key. */
+/** The step of the angle while Shift is pressed. */
 const STEP = Math.PI / 12;
 
-/** Angles near an eighth of a turn snap to it. */
+/** Angles near a multiple of 45 degrees snap to it. */
 export function snapAngle(angle: number, isStepped = false): number {
   if (isStepped) return Math.ceil(angle / STEP - 0.5) * STEP;
   const eighth = Math.round(angle / EIGHTH) * EIGHTH;
   return Math.abs(angle - eighth) <= TOLERANCE ? eighth : angle;
 }
 
-/** Turns the box by the angle between two points, seen from its centre. */
+/** Turns the box by the angle between two points, as seen from its centre. */
 export function rotateStep(start: OrientedBounds, from: Point, to: Point, isStepped = false): BoxStep {
   const { center, innerBounds } = start;
   const wanted = start.rotation + pointAngle(center, to) - pointAngle(center, from);

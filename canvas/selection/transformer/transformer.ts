@@ -38,10 +38,10 @@ const DEFAULTS: TransformerOptions = {
 
 const ABOVE = -1;
 const BELOW = 1;
-/** Sides that stand upright point neither up nor down. */
+/** Below this, a side counts as upright, so it points neither up nor down. */
 const LEVEL = 1e-6;
 
-/** The box around the selection. Lies above the viewport, so that its lines keep their width at every zoom. */
+/** The box around the selection. It lies above the viewport, so that its lines have the same width at every zoom. */
 export class Transformer extends Container {
   worldBox = new OrientedBounds();
   limitSize: Readonly<Size> = { width: 0, height: 0 };
@@ -49,14 +49,14 @@ export class Transformer extends Container {
   private mode: string;
   private handleStyle = defaultHandleStyle;
   protected group: readonly Display[] = [];
-  /** Where the rotator stands when the screen has room on both sides. */
+  /** The side of the rotation handle if there is room for it on both sides. */
   private wantedSide: RotatorSide = ABOVE;
   private isFollowing = false;
   private isOutdated = false;
   private hasViewMoved = false;
-  /** With what the handles were drawn last. */
+  /** The zoom and the handle's side for which the handles were last drawn. */
   private drawn: { zoom: number; side: RotatorSide | undefined } = { zoom: 0, side: undefined };
-  /** All that is selected is locked. */
+  /** True if everything selected is locked. */
   private isLocked = false;
   private readonly graphics = new BoxGraphics();
 
@@ -79,7 +79,7 @@ export class Transformer extends Container {
     this.styleHandles();
   }
 
-  /** A mode that the table doesn't know leaves the handles as they are. */
+  /** Changes the look of the handles. An unknown mode changes nothing. */
   changeMode(mode: string): void {
     if (mode in this.settings.handleModes) this.mode = mode;
     this.styleHandles();
@@ -118,7 +118,7 @@ export class Transformer extends Container {
     return this.worldBox.center;
   }
 
-  /** The selection as one thing, for the host's panels. */
+  /** The selection as a single object, for the host's panels. */
   get groupJSON(): DisplayPatch {
     if (this.group.length === 0) return {};
     if (!this.isFollowing) this.updateGroupBounds();
@@ -216,8 +216,9 @@ export class Transformer extends Container {
 }
 
 /**
- * A mirrored display is measured as turned by half, which would leave its rotator below. Nobody can tell whether it was
- * mirrored across or down, so the rotator stands wherever up is.
+ * Whether the rotation handle has to change sides. A mirrored display is measured as if it were turned by 180 degrees, so
+ * its handle would be at the bottom. Nobody can tell in which direction it was mirrored, so the handle is always put at the
+ * top.
  */
 function isUpsideDown([display, ...others]: readonly Display[], { rotation }: OrientedBounds): boolean {
   if (!display || display.destroyed || others.length > 0) return false;

@@ -40,7 +40,7 @@ class Drawing extends StateNode {
     modes.drawn = this.display;
     const { display } = this;
     display.once(DrawEvent.DRAW_DONE, () => {
-      // Also when another tool is taken: what was drawn so far stays.
+      // Also runs if another tool is chosen: the unfinished shape is kept.
       this.display = undefined;
       handleDrawDisplayDone(this.context, display);
     });
@@ -54,13 +54,13 @@ class Drawing extends StateNode {
 
   override onPointerUp({ world, source }: PointerInput): void {
     const { display, press } = this;
-    // The host may take another tool as soon as the shape is there, which ends this state.
+    // Cleared first: once the shape is finished, the host may change the tool, which ends this state.
     this.display = undefined;
     this.transition('idle');
     display?.end(world, source, press.world);
   }
 
-  /** Nothing stays of a drawing that was broken off. */
+  /** Removes an unfinished shape after a cancelled drag. */
   override onCancel(): void {
     this.display?.removeAllListeners();
     this.display?.destroy({ children: true });

@@ -29,7 +29,7 @@ export class Idle extends StateNode {
     }
     const display = pickAt(this.context, input.world, input.button === RIGHT_BUTTON);
     if (displays.length > 0 && transformer.groupBounds.contains(input.screen)) {
-      // A drag moves the selection, a tap means what lies below it.
+      // A drag will move the selection, a tap will select the display below it.
       this.transition('pressing-display', { press: input, below: display } satisfies PressInfo);
       return;
     }

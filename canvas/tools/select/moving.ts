@@ -17,7 +17,7 @@ export class Moving extends TransformDrag {
   protected override stepTo({ world, ctrlKey, metaKey }: PointerInput): BoxStep {
     const { press } = this.info;
     const offset = { x: world.x - press.world.x, y: world.y - press.world.y };
-    // The key that lets a user place it freely.
+    // With Ctrl or the command key nothing snaps.
     const isFree = ctrlKey || metaKey || !this.guides;
     if (isFree) this.guides?.end();
     return moveStep(this.start, isFree ? offset : this.guides!.snap(this.start, offset));

@@ -2,7 +2,10 @@ import type { PointerInput } from '../../core/pointer-input';
 import { isAdding, isDrag } from '../../input/press';
 import { StateNode } from '../../input/state-node';
 
-/** A mouse clears the selection at the press, a finger only when it leaves: a second one may still come to zoom. */
+/**
+ * A mouse clears the selection when it is pressed. A finger does so only when it is lifted, as a second one may follow to
+ * zoom.
+ */
 export class PressingBlank extends StateNode {
   static override readonly id = 'pressing-blank';
   private press!: PointerInput;
@@ -19,7 +22,7 @@ export class PressingBlank extends StateNode {
 
   override onPointerUp(): void {
     const { selection } = this.context;
-    // A tap on nothing also ends what the host's own switch for several displays has gathered.
+    // A tap on an empty place also clears a selection made with the host's button for selecting several displays.
     if (selection.isMulti || !isAdding(this.context, this.press)) selection.clear();
     this.transition('idle');
   }

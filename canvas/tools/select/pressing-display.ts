@@ -6,7 +6,7 @@ import { selectUnit, toggleSelected } from '../../selection/select';
 
 export interface PressInfo {
   press: PointerInput;
-  /** What a tap selects: it lies under a selection that was there before. */
+  /** The display that a tap selects. It lies below the present selection. */
   below?: Display;
 }
 

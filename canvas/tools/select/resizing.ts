@@ -11,7 +11,7 @@ export class Resizing extends TransformDrag<DragInfo & { handle: ResizeHandle }>
     const { press, handle } = this.info;
     const { selection, view } = this.context;
     const { limitSize, lockAspectRatio, options } = selection.transformer;
-    // By how far the pointer moved, not by where it is: a finger seldom meets the middle of a handle.
+    // The pointer's movement is used, not its place, as a finger seldom hits the middle of a handle.
     const offset = { x: world.x - press.world.x, y: world.y - press.world.y };
     return scaleStep(this.start, handle, offset, {
       isLocked: lockAspectRatio,

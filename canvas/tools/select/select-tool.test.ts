@@ -23,7 +23,7 @@ const rect = (id: string, x: number, y: number, width: number, height: number, m
 const boxes = () =>
   (driver.records() as GraphicRecord[]).map(({ x, y, width, height }) => [x, y, width, height]);
 
-/** A press on a handle, given by its place in the world, and a drag by the offset. */
+/** Presses a handle, given by its place in the world, and drags it by the offset. */
 function drag(x: number, y: number, dx: number, dy: number, end: 'release' | 'cancel' = 'release') {
   driver
     .press(x, y)

@@ -22,7 +22,7 @@ export class SelectTool extends StateNode {
     Brushing,
   ];
 
-  /** The press that holds the selection's box or one of its handles: the plugins follow it to its end. */
+  /** The press on the selection's box or on one of its handles. The plugins follow it until it ends. */
   private press: PointerInput | undefined;
 
   override handlePointer(input: PointerInput): void {

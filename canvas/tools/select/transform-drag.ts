@@ -10,11 +10,11 @@ export interface DragInfo {
   input: PointerInput;
 }
 
-/** A drag that changes where or how large the selection is. A class for each kind says what a pointer's place means. */
+/** A drag that moves, resizes or turns the selection. The subclasses compute the step for the pointer's place. */
 export abstract class TransformDrag<Info extends DragInfo = DragInfo> extends StateNode {
   protected abstract readonly kind: TransformKind;
   protected info!: Info;
-  /** Where the box was, in the world. */
+  /** The box at the start of the drag, in the world. */
   protected start!: OrientedBounds;
   protected drag!: DragTransform;
 
@@ -46,7 +46,7 @@ export abstract class TransformDrag<Info extends DragInfo = DragInfo> extends St
     const { changes, selection } = this.context;
     const { drag, kind } = this;
     this.onPointerMove(input);
-    // Before the host hears of the change: it may take another tool, and a state that is left takes its drag back.
+    // Done before the host is told: if it then changes the tool, this state would be left and the drag undone.
     this.transition('idle');
     const { displays } = drag;
     if (displays.length === 0) return;

@@ -5,17 +5,20 @@ import { CONTROL_ALPHA, ControlDirection, getThemeConfig } from './control-theme
 export interface CanvasButtonGroupOptions extends ControlStyle {
   x?: number;
   y?: number;
-  /** Without a word the buttons stay as they are. */
+  /** Without a value, the buttons keep their own state. */
   disabled?: boolean | null;
   orientation?: ControlDirection;
-  /** Between separate buttons. */
+  /** The space between separate buttons. */
   space?: number;
-  /** Each button has a background of its own. */
+  /** Gives each button its own background. */
   separate?: boolean;
   buttons: CanvasButtonOptions[];
 }
 
-/** What a button takes from its group when its own value is empty or 0, and what only when it has none. */
+/**
+ * Options that buttons take over from their group: those in the first list if their own value is empty or 0, the others only
+ * if they have none.
+ */
 const COMMON = [
   'theme',
   'padding',
@@ -44,7 +47,7 @@ function inheritStyle(button: CanvasButtonOptions, group: ControlStyle): CanvasB
   return { ...button, ...inherited };
 }
 
-/** Buttons in a row or column, on one background. */
+/** Buttons in a row or column with a common background. */
 export class CanvasButtonGroup extends Container {
   readonly buttons: CanvasButton[];
   private readonly background = new Graphics({ eventMode: 'none' });
@@ -84,7 +87,7 @@ export class CanvasButtonGroup extends Container {
     for (const button of this.buttons) button.isDisabled = isDisabled;
   }
 
-  /** One background for all, with a line before every button but the first. */
+  /** Draws the common background, and a line before every button except the first. */
   renderContent(): void {
     const { background, buttons, isVertical, options } = this;
     background.clear();

@@ -44,7 +44,7 @@ const ICON_SIZE = 20;
 const given = <T extends object>(options: T): Partial<T> =>
   Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined)) as Partial<T>;
 
-/** A button in the scene, which moves and grows with what it belongs to. */
+/** A button in the scene, which moves and scales with its parent. */
 export class CanvasButton extends Container {
   buttonWidth = 0;
   buttonHeight = 0;
@@ -74,7 +74,7 @@ export class CanvasButton extends Container {
       this.isClickDown = true;
     });
     this.on('pointerup', this.click, this);
-    // A press that slides off is none.
+    // A press that moves off the button is cancelled.
     this.on('pointerupoutside', this.disarm, this);
     this.on('pointercancel', this.disarm, this);
     this.isActive = options.active ?? false;
@@ -144,7 +144,7 @@ export class CanvasButton extends Container {
     return this.isButtonHover ? hover : inactive;
   }
 
-  /** A picture that is still loading counts as what it will be. */
+  /** While a picture is loading, its later size is used. */
   private sizeOf(icon: Container): Size {
     const isPicture = icon instanceof ControlIcon;
     return {
@@ -212,12 +212,12 @@ export class CanvasButton extends Container {
     this.setAlphas(CONTROL_ALPHA.full);
   }
 
-  /** All but its content, so that the group's background shows through; it can be pressed all the same. */
+  /** Hides the button's background, so that the group's can be seen. The button can still be pressed. */
   hide(): void {
     this.setAlphas(CONTROL_ALPHA.min);
   }
 
-  /** For a column of buttons that are equally wide. */
+  /** Used for a column of buttons with the same width. */
   widen(width: number): void {
     this.content.x = (width - this.buttonWidth) / 2;
     this.buttonWidth = width;
@@ -225,7 +225,7 @@ export class CanvasButton extends Container {
   }
 
   override destroy(): void {
-    // Those that don't show now aren't children.
+    // Parts that aren't shown at the moment are no children, so they are destroyed here.
     for (const part of [...Object.values(this.icons), this.text]) if (part && !part.destroyed) part.destroy();
     super.destroy({ children: true });
   }

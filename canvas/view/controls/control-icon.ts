@@ -5,10 +5,10 @@ import type { Size } from '../../geometry/types';
 
 const log = createTaggedLogger('[canvas]');
 
-/** A picture, its address, or what shows one by itself. */
+/** A picture, its address, or an object that shows something itself. */
 export type IconSource = string | HTMLImageElement | Container;
 
-/** Keeps its size while the picture is still loading. */
+/** An icon that keeps its size while its picture is loading. */
 export class ControlIcon extends Sprite {
   constructor(
     source: string | HTMLImageElement,

@@ -59,7 +59,7 @@ export type ControlTheme = typeof CONTROL_THEME_DEFAULTS & {
   textActiveStyle?: TextStyleOptions;
 };
 
-/** The same for both names until there is a dark design; any other name has no styles for texts. */
+/** Both names have the same theme until there is a dark design. For any other name, texts have no styles. */
 export function getThemeConfig(name = 'light'): ControlTheme {
   if (name !== 'light' && name !== 'dark') return { ...CONTROL_THEME_DEFAULTS };
   const color1 = 0xf6f6f6;

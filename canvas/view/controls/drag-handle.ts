@@ -3,13 +3,13 @@ import type { Point } from '../../geometry/types';
 
 export interface DragCalls {
   onPress?(point: Point): void;
-  /** A point of the stage. */
+  /** In stage coordinates. */
   onDrag(point: Point): void;
-  /** Cancelled: whatever the drag has changed is to be taken back. */
+  /** If cancelled, the changes of the drag have to be undone. */
   onRelease(isCancelled: boolean): void;
 }
 
-/** Something small on the stage that one pointer drags. It keeps the press to itself. */
+/** A small object on the stage that can be dragged with one pointer. Others don't get the press. */
 export class DragHandle extends Graphics {
   private pointerId: number | undefined;
 
@@ -45,7 +45,7 @@ export class DragHandle extends Graphics {
     if (pointerId === this.pointerId) this.end(false);
   }
 
-  /** A second finger came, or what is dragged is no longer there. */
+  /** Called when a second finger is added, or when the dragged object no longer exists. */
   cancel(): void {
     if (this.isPressed) this.end(true);
   }

@@ -2,7 +2,7 @@ import { ImageEnhancePresets } from './enhance-presets';
 import { grayChannel, levelClear, type PixelImage, setGray } from './pixel-image';
 import { smoothChannel } from './smooth-channel';
 
-/** What the picture is engraved on, and with what. */
+/** The material and the laser that the picture is meant for. */
 export interface EngravingTarget {
   materialType?: string;
   laserType?: string;
@@ -10,7 +10,7 @@ export interface EngravingTarget {
 }
 
 export interface AutoStrength extends EngravingTarget {
-  /** Chosen by the picture's own brightness when it is absent. */
+  /** Without a value, it is chosen by the picture's brightness. */
   gamma?: number;
 }
 
@@ -19,7 +19,7 @@ const LARGE_DETAIL = 40;
 
 type Changes = Record<string, number | { gamma: number } | undefined>;
 
-/** Prepares a photo for engraving, in gray: its tones spread, its details lifted. Answers the gamma that it used. */
+/** Prepares a photo for engraving, in grey, with more contrast and clearer details. Returns the gamma that was used. */
 export function applyAutoStrength(image: PixelImage, { gamma, ...target }: AutoStrength): number {
   const { data, width, height, reduction = 1 } = image;
   const { contrast, clarity, usm, baseGamma } = paramsFor(target);
@@ -38,13 +38,16 @@ export function applyAutoStrength(image: PixelImage, { gamma, ...target }: AutoS
   return usedGamma;
 }
 
-/** Less contrast brings only the tones between nearer to the middle: a laser would burn a background that is no longer white. */
+/**
+ * Less contrast moves only the tones between black and white nearer to the middle. White has to stay white, or a laser would
+ * burn the background.
+ */
 function spreadTone(tone: number, contrast: number): number {
   if (contrast < 1) return tone + (1 - contrast) * (0.5 - tone) * 4 * tone * (1 - tone);
   return Math.min(1, Math.max(0, 0.5 + (tone - 0.5) * contrast));
 }
 
-/** A dark picture gets a larger one: its mean comes nearer to the middle. */
+/** The darker the picture, the larger the gamma, which moves the mean brightness nearer to the middle. */
 function gammaFor(gray: Float32Array, baseGamma: number): number {
   const mean = gray.reduce((sum, value) => sum + value, 0) / gray.length / 255;
   const toMiddle = mean > 0 && mean < 1 ? Math.log(mean) / Math.log(0.5) : 1;

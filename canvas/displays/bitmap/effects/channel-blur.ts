@@ -1,9 +1,9 @@
-/** One value a pixel, row by row. */
+/** One value for each pixel, row by row. */
 export type Channel = Float32Array;
 
 /**
- * Softens in place, first along the rows and then along the columns; values that were passed are soft already. They are
- * rounded: if they were cut off, all white behind something dark would become a gray that lasers burn.
+ * Blurs in place, first the rows, then the columns, so each value also depends on neighbours that are already blurred.
+ * Values are rounded, not truncated: otherwise white near something dark would become a light grey that lasers burn.
  */
 export function gaussianBlurChannel(
   channel: Channel,
@@ -37,7 +37,7 @@ function blurRow(channel: Channel, start: number, length: number, weights: Float
   }
 }
 
-/** All columns side by side: going down each by itself would fetch a line of memory for every value. */
+/** Goes row by row for all columns at once, as the memory of a column is scattered. */
 function blurColumns(channel: Channel, width: number, height: number, weights: Float64Array): void {
   const reach = (weights.length - 1) / 2;
   const sums = new Float64Array(width);
@@ -55,7 +55,10 @@ function blurColumns(channel: Channel, width: number, height: number, weights: F
   }
 }
 
-/** The mean of the square around each value, in place, column by column. Outside of the picture its first row and column count. */
+/**
+ * Replaces each value by the mean of the square around it, in place, column by column. Beyond the edges, the first row and
+ * the first column are used.
+ */
 export function boxBlurChannel(channel: Channel, width: number, height: number, radius: number): void {
   const count = (2 * radius + 1) ** 2;
   for (let x = 0; x < width; x++) {
@@ -72,7 +75,9 @@ export function boxBlurChannel(channel: Channel, width: number, height: number, 
   }
 }
 
-/** Moves values further from their surroundings, by the amount in percent, where they differ by more than the threshold. */
+/**
+ * Where a value differs from its surroundings by more than the threshold, increases the difference by the amount in percent.
+ */
 export function unsharpMaskChannel(
   channel: Channel,
   width: number,

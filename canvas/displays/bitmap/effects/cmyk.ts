@@ -1,4 +1,4 @@
-/** Ink shares without a printer's profile, each 0 to 1. */
+/** The share of each ink, from 0 to 1, without a printer's profile. */
 export function simpleCmyk(r: number, g: number, b: number): [c: number, m: number, y: number, k: number] {
   const c = 1 - r / 255;
   const m = 1 - g / 255;

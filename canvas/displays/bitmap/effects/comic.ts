@@ -1,7 +1,7 @@
 import { boxBlurChannel, unsharpMaskChannel } from './channel-blur';
 import { grayChannel, grayOf, type PixelEffect, type PixelImage, setGray } from './pixel-image';
 
-/** Ink drawings in three hands. Other names leave the picture alone. */
+/** Three styles of ink drawings. Other names leave the picture as it is. */
 export const applyComic: PixelEffect<string> = (image, style = 'comic1') => STYLES[style]?.(image);
 
 const STYLES: Record<string, (image: PixelImage) => void> = {
@@ -21,7 +21,7 @@ function drawEdges(image: PixelImage): void {
   }
 }
 
-/** Edges over the picture's own tones, with a screen of fine grain in the middle ones. */
+/** Draws edges over the picture's own tones, with a fine grain in the middle tones. */
 function drawShaded(image: PixelImage): void {
   const { data, width, height } = image;
   const gray = grayChannel(image);
@@ -42,7 +42,7 @@ function drawShaded(image: PixelImage): void {
   }
 }
 
-/** Black where the picture's darkest third is. */
+/** Black for the darkest third of the picture, else white. */
 function drawFlat({ data }: PixelImage): void {
   const counts = new Uint32Array(256);
   for (let at = 0; at < data.length; at += 4) counts[data[at + 3] === 0 ? 255 : grayOf(data, at)]!++;

@@ -1,6 +1,6 @@
 import type { PixelEffect } from './pixel-image';
 
-/** Spreads the colours from the picture's mean brightness, then from the middle. */
+/** Changes the contrast around the picture's mean brightness, then around the middle. */
 export const applyContrast: PixelEffect<number> = ({ data }, value) => {
   let sum = 0;
   for (let at = 0; at < data.length; at += 4) {

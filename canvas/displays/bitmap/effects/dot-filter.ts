@@ -12,7 +12,7 @@ import {
 import type { Size } from '../../../geometry/types';
 import { dotStep } from './dot-screen';
 
-/** Premultiplied colours come in and go out. Dots that are too small for the pixels of the screen are mixed. */
+/** Gets and returns premultiplied colours. Dots that are smaller than the screen's pixels are mixed to grey. */
 const FRAGMENT = `
 in vec2 vTextureCoord;
 out vec4 finalColor;
@@ -46,7 +46,7 @@ void main(void) {
 }
 `;
 
-/** A screen of dots, larger where the picture is darker, the same on the screen as in what is made. */
+/** A pattern of dots, which are larger where the picture is darker. It looks the same on the screen and in a job. */
 export class DotFilter extends Filter {
   private readonly toSteps: Matrix;
 

@@ -1,17 +1,14 @@
 import type { Size } from '../../../geometry/types';
 
-/** Of a photo's own pixels nobody sees dots, and no machine makes them: both would be plain grey. */
+/** With dots as small as a photo's own pixels, both the screen and the machine would show plain grey. */
 const FINEST = 600;
 
-/** Pixels of a picture for each step of its screen: dots are as fine as the pixels of a small one. */
+/** How many pixels of the picture each dot takes along a side. In a small picture this is one pixel. */
 export function dotStep({ width, height }: Size): number {
   return Math.max(1, Math.max(width, height) / FINEST);
 }
 
-/**
- * The same screen of dots as that of the shader, for pictures that are painted without it: ink is black where the picture is
- * dark.
- */
+/** The same pattern of dots as the shader's, for pictures that are painted without it. */
 export function applyDotScreen(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,
   step: number,
@@ -22,7 +19,7 @@ export function applyDotScreen(
     const row = 4 * rows[y]!;
     for (let x = 0; x < width; x++, at += 4) {
       const brightness = (data[at]! + data[at + 1]! + data[at + 2]!) / 765;
-      // The array clamps.
+      // The array limits the value to 0 to 255.
       const ink = 255 * (brightness * 10 - 5 + columns[x]! * row);
       data[at] = ink;
       data[at + 1] = ink;

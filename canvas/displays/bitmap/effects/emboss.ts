@@ -5,7 +5,7 @@ const LARGE_SIDE = 2048;
 const EFFECT = 0.5;
 const MOST = 8.5;
 
-/** A relief in gray, lit from one side. From 1 to 20; the higher, the more of the picture shines through. */
+/** A relief in grey, lit from one side. `strength` is from 1 to 20; the higher, the more of the picture shows through. */
 export const applyEmboss: PixelEffect<{ strength?: number }> = (image, { strength = 5 }) => {
   const { data, width, height } = image;
   const depth = Math.max(width, height) > LARGE_SIDE ? 10 : 5;

@@ -1,4 +1,4 @@
-/** How pictures are prepared for engraving: by their kind, by the material and by the laser. */
+/** How pictures are prepared for engraving, by their kind, the material and the laser. */
 export const ImageEnhancePresets = {
   image_types: ['photo', 'cartoon', 'portrait', 'text'],
   material_types: [

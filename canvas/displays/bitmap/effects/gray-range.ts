@@ -1,6 +1,6 @@
 import { grayOf, type PixelEffect, setGray } from './pixel-image';
 
-/** Gray, with the range spread over all of black to white. */
+/** Grey tones, with the given range stretched from black to white. */
 export const applyGrayRange: PixelEffect<readonly [number, number]> = ({ data }, range) => {
   const low = Math.min(...range);
   const spread = Math.max(...range) - low;

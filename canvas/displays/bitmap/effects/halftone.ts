@@ -6,7 +6,7 @@ export interface HalftoneOptions {
   radius?: number;
   /** Degrees. */
   angle?: number;
-  /** "gray" prints black dots only, anything else four inks. */
+  /** "gray" prints black dots only, any other value uses four inks. */
   strategy?: string;
 }
 
@@ -16,7 +16,7 @@ export interface Dot {
   radius: number;
 }
 
-/** The dots' size grows with the ink; the engine's percentages are scaled so. */
+/** Converts percentages of ink to the size of the dots. */
 const INK_SCALE = 100 / 1600;
 const GRAY_INK_SCALE = 1 / 1600 / 2.5;
 const BLACK = [0, 0, 0] as const;
@@ -44,7 +44,7 @@ export function grayHalftoneDots(image: PixelImage, radius: number, angle: numbe
   return [halftoneDotGrid(image, ink, radius, angle)];
 }
 
-/** The dots of cyan, magenta, yellow and black. The ink profile has to be loaded. */
+/** The dots of cyan, magenta, yellow and black. The ink profile must already be loaded. */
 export function cmykHalftoneDots(image: PixelImage, radius: number): Dot[][] {
   return inkChannels(image).map((ink) => {
     for (let pixel = 0; pixel < ink.length; pixel++) ink[pixel] = ink[pixel]! * INK_SCALE;
@@ -52,7 +52,7 @@ export function cmykHalftoneDots(image: PixelImage, radius: number): Dot[][] {
   });
 }
 
-/** A turned grid of dots over the picture, each as large as the mean ink around it asks for. */
+/** A turned grid of dots over the picture. The size of each dot depends on the mean ink around it. */
 export function halftoneDotGrid(image: PixelImage, ink: Float32Array, radius: number, angle: number): Dot[] {
   const { data, width, height } = image;
   const spacing = radius + 2;
@@ -76,7 +76,7 @@ export function halftoneDotGrid(image: PixelImage, ink: Float32Array, radius: nu
   return dots;
 }
 
-/** Of what can be seen: transparent pixels are mostly black. */
+/** Leaves out transparent pixels, whose colour is mostly black. */
 function meanAround(
   { data, width, height }: PixelImage,
   ink: Float32Array,
@@ -98,8 +98,8 @@ function meanAround(
 }
 
 /**
- * One image for each of cyan, magenta, yellow and black: bright where there is ink, or black dots on white, for which the
- * ink profile has to be loaded.
+ * One image each for cyan, magenta, yellow and black. It is bright where there is ink. With `hasHalftone` it has black dots
+ * on white, for which the ink profile must already be loaded.
  */
 export function separateCmykChannels(
   image: PixelImage,
@@ -118,7 +118,7 @@ export function separateCmykChannels(
     return channels;
   }
   for (let at = 0; at < data.length; at += 4) {
-    // What is transparent gets none.
+    // Transparent pixels get no ink.
     const inks = data[at + 3] === 0 ? [0, 0, 0, 0] : simpleCmyk(data[at]!, data[at + 1]!, data[at + 2]!);
     inks.forEach((value, ink) => {
       setGray(channels[ink]!.data, at, 255 * value);
@@ -127,7 +127,7 @@ export function separateCmykChannels(
   return channels;
 }
 
-/** Inks darken what they cover, each channel by itself; edges are smooth. */
+/** Each ink darkens what it covers. The dots have smooth edges. */
 function drawDots({ data, width, height }: PixelImage, dots: Dot[], color: readonly number[]): void {
   for (const { x, y, radius } of dots) {
     for (let row = Math.max(0, Math.floor(y - radius)); row <= Math.min(height - 1, y + radius); row++) {

@@ -3,7 +3,7 @@ import type { PixelImage } from './pixel-image';
 /** Hue, saturation and lightness, each 0 to 1. */
 export type Hsl = [hue: number, saturation: number, lightness: number];
 
-/** Writes into the given list: pictures have millions of pixels. */
+/** Writes into the given list, as creating one for each of millions of pixels would be slow. */
 function toHsl(data: ArrayLike<number>, at: number, out: Hsl): void {
   const r = data[at]! / 255;
   const g = data[at + 1]! / 255;

@@ -15,7 +15,7 @@ import { applyTemperature } from './temperature';
 import { applyThreshold } from './threshold';
 import { applyTone } from './tone';
 
-/** What each effect takes. */
+/** The value that each effect takes. */
 export interface EffectValues {
   autoStrength: AutoStrength;
   grayValue: readonly [low: number, high: number];
@@ -36,7 +36,7 @@ export interface EffectValues {
 
 export type EffectName = keyof EffectValues;
 
-/** Only the automatic strength answers something: the gamma that it chose. */
+/** Only the automatic strength returns something: the gamma that it has chosen. */
 export const imageEffectTable: {
   [Name in EffectName]: (image: PixelImage, value: EffectValues[Name]) => unknown;
 } = {
@@ -59,7 +59,7 @@ export const imageEffectTable: {
 
 export type ImageOperation = { [Name in EffectName]: { name: Name; value: EffectValues[Name] } }[EffectName];
 
-/** Runs the operations one after the other on the image itself. */
+/** Runs the operations one after the other and changes the image itself. */
 export function runImageOperations(
   image: PixelImage,
   operations: readonly ImageOperation[],

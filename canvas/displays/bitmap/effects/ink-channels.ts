@@ -1,9 +1,9 @@
 import type { PixelImage } from './pixel-image';
 
-/** Three bytes a pixel in, four out: what a printer lays down of cyan, magenta, yellow and black. */
+/** Takes three bytes for each pixel and returns four: the amounts of cyan, magenta, yellow and black. */
 export type InkEngine = (rgb: Uint8Array, pixels: number) => Uint8Array;
 
-/** Bounds the engine's memory, which never shrinks again. */
+/** Limits the engine's memory, which never shrinks again. */
 const PIXELS_AT_ONCE = 1 << 18;
 
 let toInks: InkEngine | undefined;

@@ -2,22 +2,22 @@ import { isSameData } from '@/common/plain-data';
 import { type ImageOperation, runImageOperations } from './image-effects';
 import { copyPixels, type PixelImage } from './pixel-image';
 
-/** Effects on a small copy while a slider moves: what comes before the one that changes is computed once. */
+/** Runs effects on a small copy while a slider moves. The result of all effects before the changed one is kept. */
 export class LiveEffects {
   private source?: PixelImage;
   private last: readonly ImageOperation[] = [];
-  /** Used again and again: fresh memory costs more than most effects. */
+  /** Reused, as allocating new memory takes longer than most effects. */
   private work?: PixelImage;
-  /** The image after the first `count` of the last operations. */
+  /** The result of the first `count` of the last operations. */
   private kept?: { image: PixelImage; count: number };
 
-  /** `fullWidth` is that of the picture that the copy stands in for. The answer holds until the next run. */
+  /** `fullWidth` is the width of the whole picture. The returned image is overwritten by the next run. */
   run(
     source: PixelImage,
     fullWidth: number,
     operations: readonly ImageOperation[],
   ): { image: PixelImage; gamma?: number } {
-    // What was kept of another picture is of no use, not even before the first operation.
+    // Even if its count is 0, the kept image shows the picture before.
     if (source !== this.source) this.kept = undefined;
     const same = source === this.source ? countSame(operations, this.last) : 0;
     const kept = this.kept && this.kept.count <= same ? this.kept : undefined;

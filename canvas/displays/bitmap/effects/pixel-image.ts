@@ -1,9 +1,9 @@
-/** RGBA pixels, row by row; an `ImageData` is one. Writing clamps and rounds. */
+/** RGBA pixels, row by row, such as an `ImageData`. Written values are rounded and limited to 0 to 255. */
 export interface PixelImage {
   data: Uint8ClampedArray;
   width: number;
   height: number;
-  /** Of a small copy that stands in for a picture: its width as a part of the picture's. */
+  /** For a small copy of a picture: its width divided by the picture's. */
   reduction?: number;
 }
 
@@ -16,11 +16,11 @@ export const copyPixels = ({ data, width, height }: PixelImage): PixelImage => (
 /** Changes the image in place. */
 export type PixelEffect<Value> = (image: PixelImage, value: Value) => void;
 
-/** A pixel's brightness as the eye weighs its colours. */
+/** A pixel's brightness, weighted as the eye sees its colours. */
 export const grayOf = (data: ArrayLike<number>, at: number) =>
   Math.floor(0.299 * data[at]! + 0.587 * data[at + 1]! + 0.114 * data[at + 2]!);
 
-/** The brightness of every pixel, as a channel of its own. */
+/** The brightness of every pixel. */
 export function grayChannel({ data }: PixelImage): Float32Array {
   const gray = new Float32Array(data.length / 4);
   for (let pixel = 0; pixel < gray.length; pixel++) gray[pixel] = grayOf(data, 4 * pixel);
@@ -28,8 +28,8 @@ export function grayChannel({ data }: PixelImage): Float32Array {
 }
 
 /**
- * For effects that look at what is around a pixel: transparent ones count as what the others are on average. Their own colour,
- * mostly black, nobody sees.
+ * Sets transparent pixels to the mean of all others. Their own colour is mostly black, which nobody sees, but effects that
+ * look at the neighbours of a pixel would use it.
  */
 export function levelClear(channel: Float32Array, { data }: PixelImage): void {
   let [sum, opaque] = [0, 0];
@@ -50,7 +50,7 @@ export function setGray(data: Uint8ClampedArray, at: number, value: number): voi
   data[at + 2] = value;
 }
 
-/** Gives each colour value the one that the function makes of it, alpha aside. */
+/** Replaces each colour value by the function's result. Alpha stays. */
 export function mapColors({ data }: PixelImage, map: (value: number) => number): void {
   const table = Uint8ClampedArray.from({ length: 256 }, (_, value) => map(value));
   for (let at = 0; at < data.length; at += 4) {

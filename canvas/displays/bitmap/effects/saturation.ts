@@ -1,6 +1,6 @@
 import type { PixelEffect } from './pixel-image';
 
-/** From -50, which is gray, to 50. Hue and lightness stay: each colour moves along the line to its gray. */
+/** `value` is from -50, which is grey, to 50. Hue and lightness stay. */
 export const applySaturation: PixelEffect<number> = ({ data }, value) => {
   const factor = (value + 50) / 50;
   for (let at = 0; at < data.length; at += 4) {

@@ -4,7 +4,7 @@ import { levelClear, type PixelEffect, type PixelImage } from './pixel-image';
 const NEUTRAL = 50;
 const SHARPENING = 60;
 
-/** Softer below 50, sharper above. */
+/** Blurs below 50, sharpens above. */
 export const applySharpness: PixelEffect<number> = (image, value) => {
   const { data, width, height, reduction = 1 } = image;
   if (value === NEUTRAL) return;
@@ -18,7 +18,7 @@ export const applySharpness: PixelEffect<number> = (image, value) => {
     );
   }
   levelClear(lightness, image);
-  // In a small copy it reaches as far in the picture, but over fewer pixels.
+  // In a small copy the same distance covers fewer pixels.
   const reach = (radius: number) => (reduction === 1 ? radius : Math.max(1, radius * reduction));
   if (value < NEUTRAL) {
     const softness = reach((NEUTRAL - value) / 2);
@@ -29,7 +29,7 @@ export const applySharpness: PixelEffect<number> = (image, value) => {
   setLightness(image, lightness);
 };
 
-/** Hue and saturation stay. */
+/** Changes the lightness only. Hue and saturation stay. */
 function setLightness({ data }: PixelImage, lightness: Float32Array): void {
   const room = (gray: number) => Math.min(gray, 255 - gray);
   for (let at = 0; at < data.length; at += 4) {

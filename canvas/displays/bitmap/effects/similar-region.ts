@@ -1,6 +1,6 @@
 import type { PixelImage } from './pixel-image';
 
-/** Makes the pixels around the seed transparent that hang together with it and differ from it by less than the tolerance. */
+/** Makes the area around the seed transparent: all connected pixels that differ from it by less than the tolerance. */
 export function clearSimilarRegion(
   { data, width, height }: PixelImage,
   seedX: number,
@@ -18,7 +18,7 @@ export function clearSimilarRegion(
       Math.abs(data[at + 2]! - blue) < tolerance
     );
   };
-  // Row by row: a photo's sky has millions of pixels.
+  // Row by row, not pixel by pixel: the sky of a photo has millions of pixels.
   const starts = [first];
   const addStarts = (from: number, to: number) => {
     let isInside = false;

@@ -1,7 +1,7 @@
 import { grayChannel, levelClear, type PixelEffect, setGray } from './pixel-image';
 import { smoothChannel } from './smooth-channel';
 
-/** A pencil drawing: only where the picture is darker than its surroundings something is left. From 1 to 20. */
+/** A pencil drawing: lines remain only where the picture is darker than its surroundings. `strength` is from 1 to 20. */
 export const applySketch: PixelEffect<{ strength?: number }> = (image, { strength = 2 }) => {
   const { data, width, height } = image;
   const gray = grayChannel(image);

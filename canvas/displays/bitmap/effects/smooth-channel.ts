@@ -1,6 +1,6 @@
 import type { Channel } from './channel-blur';
 
-/** Softens in place in a time that doesn't depend on the radius: three running means come close to a Gaussian. */
+/** Blurs in place. Three running means come close to a Gaussian blur, and their time doesn't depend on the radius. */
 export function smoothChannel(channel: Channel, width: number, height: number, radius: number): void {
   const reach = Math.max(1, Math.round(radius / 2));
   const line = new Float32Array(Math.max(width, height));

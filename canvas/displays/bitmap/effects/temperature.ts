@@ -1,6 +1,6 @@
 import type { PixelEffect } from './pixel-image';
 
-/** From -50, candlelight of 2000 K, to 50, a blue sky of 8000 K. */
+/** `value` is from -50 (2000 K, candlelight) to 50 (8000 K, blue sky). */
 export const applyTemperature: PixelEffect<number> = ({ data }, value) => {
   const [red, green, blue] = blackBodyColor(2000 + (value + 50) * 60);
   for (let at = 0; at < data.length; at += 4) {
@@ -10,7 +10,7 @@ export const applyTemperature: PixelEffect<number> = ({ data }, value) => {
   }
 };
 
-/** A curve through the colours that the CIE gives for glowing bodies; good between 1000 and 40000 K. */
+/** An approximation of the CIE colours of glowing bodies, valid between 1000 and 40000 K. */
 function blackBodyColor(kelvin: number): [number, number, number] {
   const heat = kelvin / 100;
   const red = heat <= 66 ? 255 : 329.698727446 * (heat - 60) ** -0.1332047592;

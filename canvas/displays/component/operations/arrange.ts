@@ -3,7 +3,7 @@ import type { Display } from '../../display';
 import { moveBy, rectOfDisplays } from '../frame';
 import { operation } from '../operation';
 
-/** One after the other along an axis, their centres on that of the first; what has no size goes. */
+/** Puts displays one after the other along an axis, centred on the first one. Displays without a size are dropped. */
 function inLine(input: Display[], spacing: number, isRow: boolean): Display[] {
   const boxOf = (display: Display) => rectOfDisplays([display]);
   const displays = input.filter((display) => {
@@ -33,7 +33,7 @@ export const arrangeVertically = operation({ spacing: 0 }, (input, { spacing }) 
   inLine(input, spacing, false),
 );
 
-/** Fills the first display with the others, row by row. */
+/** Arranges the other displays in rows inside of the first one. */
 export const autoLayout = operation(
   { spacing: 0, keepContainer: false },
   (input, { spacing, keepContainer }) => {

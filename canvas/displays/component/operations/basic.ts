@@ -1,12 +1,12 @@
 import { copyData } from '@/common/plain-data';
 import { operation } from '../operation';
 
-/** A display from the record that the parameters are. */
+/** Makes a display from the parameters, which are its record. */
 export const createBasicDisplay = operation({ type: '' }, (_, params, context) =>
   params.type ? context.build([{ ...copyData(params), scale: { x: 1, y: 1 } }]) : [],
 );
 
-/** Keeps the input beside what another operation makes of it. */
+/** Returns the input together with the result of another operation. */
 export const execOptAndReturnInp = operation({ key: '' }, (input, { key, ...params }, context) => [
   ...input,
   ...context.run(key, input, params),

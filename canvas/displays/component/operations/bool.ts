@@ -10,7 +10,7 @@ const isComposed = (display: Display): display is Composed => 'getFlattenDisplay
 const infosOf = (displays: readonly Display[]) =>
   displaysToPathInfos(displays as readonly OutlinedDisplay[], FRAME);
 
-/** One path from all displays; components come first, whatever their place. */
+/** Combines all displays to one path. Components always come first. */
 export function combine(displays: readonly Display[], op: BoolOp): Display[] {
   const components = displays.filter(isComposed);
   const others = displays.filter((display) => !isComposed(display));

@@ -6,7 +6,7 @@ import { operation } from '../operation';
 
 const LEVELS = ['L', 'M', 'Q', 'H'] as const;
 const QR_SIZE = 1000;
-/** Modules of light around the code, without which readers don't find it. */
+/** The empty border around the code, in modules. Without it, readers don't find the code. */
 const QR_BORDER = 4;
 
 export const oneDimensionalCode = operation(

@@ -6,7 +6,10 @@ import { combine } from './bool';
 
 const LARGEST_OFFSET = 10;
 
-/** A circle at the top left corner of the first display's content, united with the second display and cut into both. */
+/**
+ * Puts a circle at the top left corner of the first display's content, unites it with the second display and cuts the result
+ * out of the first one.
+ */
 export const decorativePattern = operation({ circleRadius: 10 }, (input, { circleRadius }, context) => {
   const [first, second] = input;
   const target = first?.displays[0];
@@ -25,7 +28,7 @@ export const decorativePattern = operation({ circleRadius: 10 }, (input, { circl
   return [...united, ...cut, ...small];
 });
 
-/** Of a display inside of another one, which it leaves for a moment. */
+/** The box of a display inside of another one, in the coordinates around the outer one. */
 function cornerOf(parent: Display, child: Display) {
   const [stand] = makeDisplay('RECT', { ...rectOfDisplays([child]) });
   parent.updateLocalTransform();

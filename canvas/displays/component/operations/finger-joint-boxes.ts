@@ -9,7 +9,7 @@ const SIZES = { ...MATERIAL, sizeBy: '', width: REQUIRED, depth: REQUIRED, heigh
 const panels = (made: BoxPanel[]) =>
   made.flatMap((panel) => makeDisplay('PATH', { dPath: panelText(panel) }));
 
-/** The panels of boxes, side by side as they are cut. */
+/** The panels of boxes, side by side for cutting. */
 export const BOXES = {
   boxWithFingerJoints: operation(SIZES, (_, params) =>
     panels(FINGER_JOINT_BOXES.boxWithFingerJoints(params)),

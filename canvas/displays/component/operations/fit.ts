@@ -4,7 +4,7 @@ import { componentLog } from '../component-log';
 import { rectOfDisplays, scalingAbout, transformBy } from '../frame';
 import { operation } from '../operation';
 
-/** Where along a side things are held. */
+/** Which part of the free room lies before a display. */
 const ANCHORS: Record<string, number> = { center: 0.5, right: 1, bottom: 1 };
 
 const MAY_SCALE: Record<string, (group: Size, box: Size) => boolean> = {
@@ -49,7 +49,7 @@ export const fitWithinBox = operation(
   },
 );
 
-/** Fills the component's own size; the ratio isn't kept. */
+/** Stretches the displays to the component's size, without keeping their ratio. */
 export const fitToParent = operation({}, (input, _, { size }) => {
   const { x, y, width, height } = rectOfDisplays(input);
   if (!size || !(width > 0) || !(height > 0)) return input;

@@ -8,7 +8,7 @@ import { type OperationContext, operation, readParams } from '../operation';
 const SIDES = { top: 0, right: 0, bottom: 0, left: 0 };
 const BORDER_PADDING = 10;
 
-/** A rectangle around the displays, below them. */
+/** Adds a rectangle around and below the displays. */
 export const createBoundingContainer = operation(
   { padding: undefined as unknown, layerColor: '', layerTag: '', isFill: false, radius: 0 },
   (input, { padding, layerColor, layerTag, isFill, radius }) => {
@@ -32,7 +32,7 @@ export const createBoundingContainer = operation(
   },
 );
 
-/** The displays as one component. */
+/** Makes one component of the displays. */
 export function createKComponent(
   input: readonly Display[],
   context: OperationContext,
@@ -48,7 +48,7 @@ export function createKComponent(
   return context.build([{ type: 'COMPONENT', offsetX: x, offsetY: y, width, height, isFill, ...content }]);
 }
 
-/** Frames every second display. */
+/** Puts a frame around every second display. */
 export const genBorderOfOddDisplays = operation({ circleRadius: 0 }, (input, { circleRadius }, context) => {
   const isOdd = (_: Display, at: number) => at % 2 === 1;
   const framed = input.filter(isOdd).flatMap((display) => {

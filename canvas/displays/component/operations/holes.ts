@@ -13,7 +13,7 @@ import { combine } from './bool';
 const RING_WIDTH = 1.5;
 const OVERLAP = 0.5;
 
-/** One hole, or a ring, at a place; what is missing comes from the first display. */
+/** Makes one hole or ring. Missing parameters are taken from the first display. */
 export const hole = operation(
   { holeRadius: 6, x: 0, y: 0, double: false, doubleOffset: RING_WIDTH, show: true },
   (input, { holeRadius, x, y, double, doubleOffset, show }) => {
@@ -35,10 +35,10 @@ interface HoleSettings {
   /** The hole's diameter. */
   holeRadius: number;
   show: boolean;
-  /** A ring in place of a disc. */
+  /** Makes a ring instead of a disc. */
   doubleHole: boolean;
   doubleHoleOffset: number;
-  /** How far it reaches into the shape, and outwards. */
+  /** How far the hole reaches into the shape, and how far it is moved outwards. */
   holeIntersectOffset: number;
 }
 
@@ -50,14 +50,14 @@ const HOLE: HoleSettings = {
   holeIntersectOffset: OVERLAP,
 };
 
-/** A given record stands for all of the defaults: without `show` it shows no hole. */
+/** If a record is given, `show` is off by default. Only without a record the hole is shown by default. */
 function holeSettings(given: unknown): HoleSettings {
   if (!isRecord(given)) return HOLE;
   const settings = readParams(given, { ...HOLE, show: false });
   return { ...settings, doubleHoleOffset: settings.doubleHoleOffset || RING_WIDTH };
 }
 
-/** Above the anchor, and overlapping the shape below it. */
+/** Makes a hole above the anchor, which overlaps the shape below. */
 export function makeTopHole(anchor: Point, settings: HoleSettings & { side: 'left' | 'right' }): Display[] {
   const {
     holeRadius: size,
@@ -126,7 +126,7 @@ export function raycastTopAnchors(
 type Component = Display & { isTemplateItem(display: Display): boolean };
 const isComponent = (display: Display): display is Component => 'isTemplateItem' in display;
 
-/** Holes for hanging at the top left and the top right of a shape, united with it. */
+/** Adds holes for hanging at the top left and top right of a shape, and unites them with it. */
 export const generateVectorTopHoles = operation(
   {
     leftHoleParams: undefined as unknown,
@@ -170,7 +170,7 @@ export const generateVectorTopHoles = operation(
 
 const recordOr = (value: unknown) => (isRecord(value) ? value : {});
 
-/** The template's own displays stay as they are, also those of components; what a component has made is welded. */
+/** Displays of the template stay as they are, also those inside of components. What a component has made is merged. */
 function sortOut(input: Display[]): { kept: Display[]; welded: Display[] } {
   const kept: Display[] = [];
   const welded: Display[] = [];

@@ -4,7 +4,7 @@ import { operation, REQUIRED } from '../operation';
 
 const ROUND = { outerRadius: 0.5, innerRadius: 0 };
 
-/** The shapes of the geometry at unit size, for a template to scale. */
+/** Shapes at unit size, which a template scales. */
 function shape<S extends keyof ShapeParams>(name: S, defaults: ShapeParams[S]) {
   return operation(defaults, (_, params) => makeDisplay('PATH', { dPath: SHAPE_TEXTS[name](params) }));
 }

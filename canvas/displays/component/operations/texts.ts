@@ -15,7 +15,7 @@ export function textWithFrame(
   return display ? [...frame, display] : frame;
 }
 
-/** The text twice, filled and as an outline, one below the other. */
+/** The text twice, one below the other: filled, and as an outline. */
 export const puzzle = operation({ text: 'HELLO', padding: 20 }, (_, { text, padding }) => {
   const first = textWithFrame(text, { ...MARK_LOOK, isFill: true, padding });
   const { y, height } = rectOfDisplays(first);

@@ -6,14 +6,14 @@ import { combine } from './bool';
 
 const isText = (display: Display): display is TextDisplay => display.type === 'TEXT';
 
-/** The signs of all texts as one outline. */
+/** Merges the signs of all texts into one outline. */
 export const textWeld = operation({ keepNonText: true }, (input, { keepNonText }) => {
   const signs = input.filter(isText).flatMap((text) => [...text.computedSVG]);
   const kept = keepNonText ? input.filter((display) => !isText(display)) : [];
   return [...kept, ...combine(signs, BoolOp.UNION)];
 });
 
-/** The texts stay texts, and show as one outline each. */
+/** Keeps the texts as texts, but shows each as one merged outline. */
 export const textWeldToText = operation({ keepNonText: true }, (input, { keepNonText }) => {
   for (const text of input.filter(isText)) {
     text._weldMode = 'sync';

@@ -105,7 +105,7 @@ export async function compareDesign(text: string): Promise<Record<Way, number>> 
     const { canvas: picture, x, y, scaleNum } = shot;
     const view = [x, y, picture.width / scaleNum, picture.height / scaleNum];
     const theirs = await browserPicture(original, view, picture);
-    // The browser cuts a drawing off at its frame.
+    // The browser clips a drawing to its frame.
     const corner = { x: (frame[0]! - x) * scaleNum, y: (frame[1]! - y) * scaleNum };
     const cut = (image: HTMLCanvasElement) => {
       const { canvas: inFrame, context } = paper(image);
