@@ -1,11 +1,11 @@
 /**
- * A value for a numeric place of a machine command; an absent one counts as 0. Stored values may be texts, and
- * those of a shared project could hold commands of their own.
+ * A value for a numeric place of a machine command; a missing one counts as 0. Stored values may be texts, and those of a
+ * shared project could contain commands of their own.
  */
 export function commandNumber(value: unknown, name: string): number {
   const isReadable = value == null || typeof value === 'number' || typeof value === 'string';
   const number = isReadable ? Number(value ?? 0) : Number.NaN;
   if (!Number.isFinite(number)) throw new Error(`${name} is not a number.`);
-  // As text it would be "1e-7", and a machine would read the 1.
+  // As text this would be "1e-7", of which a machine would only read the 1.
   return Math.abs(number) < 1e-6 ? 0 : number;
 }

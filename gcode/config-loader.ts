@@ -48,7 +48,7 @@ const configPath = (series: GcodeSeries, folder: string) => `devices/${series}/$
 
 const loaded = new Map<string, DeviceGcodeConfig>();
 
-/** The configuration of a model: its own, else the base one of its series. */
+/** The model's own configuration, or the base one of its series. */
 export function loadConfig(deviceType: string): DeviceGcodeConfig {
   const series = getDeviceSeries(deviceType);
   const key = `${series}:${deviceType}`;

@@ -4,7 +4,7 @@ import type { BorderOutline, CanvasDeviceData, CanvasElement, MaskInfo, Paramete
 export const GENERATE_TYPE = { PROCESS: 'process', WALK_BORDER: 'walkBorder', ALL: 'all' } as const;
 
 export interface CanvasInfo {
-  /** The canvas of a project file that is processed; the one that was active by default. */
+  /** The canvas of the project file that is processed; by default the one that was active. */
   activeCanvasId?: string;
   /** Where the rotary axis lies on the canvas; a number is the start on the first axis. */
   centralAxisPosition?: number | { startX: number; startY: number };
@@ -13,23 +13,23 @@ export interface CanvasInfo {
   framingBorderSvgInfo?: BorderOutline;
 }
 
-/** Further passes over the displays of a kind: each list entry is one pass, the first the display itself. */
+/** Further passes over the displays of a kind. Each entry of a list is one pass; the first is the display itself. */
 export interface MultiParameter {
   bitmap?: readonly ParameterRecord[];
   engrave?: readonly ParameterRecord[];
   score?: readonly ParameterRecord[];
-  /** "blue": what the blue laser does comes first. */
+  /** With "blue", everything that the blue laser does comes first. */
   priority?: string;
 }
 
 export interface ProcessingOptions {
-  /** The record that the device's extension keeps. */
+  /** The device's information, as its extension keeps it. */
   deviceInfo?: Readonly<Record<string, unknown>>;
   canvasInfo?: CanvasInfo;
   multiParameter?: MultiParameter;
 }
 
-/** What a program is asked for. */
+/** What a program is made from. */
 export interface GenerateContext {
   /** An extension id. */
   deviceType: string;
@@ -37,21 +37,21 @@ export interface GenerateContext {
   type: string;
   canvasData: CanvasElement[];
   deviceData: CanvasDeviceData;
-  /** Their tags in the order of processing; by default that of the canvas data. */
+  /** The tags of the layers in the order of processing; by default that of the canvas data. */
   layerOrder?: string[];
   processingOptions?: ProcessingOptions;
-  /** The order that the program is made for. */
+  /** The order for which the program is made. */
   ordered?: AbortSignal;
 }
 
-/** The kit's answer and what was made of the job; a failure fails the call. */
+/** The kit's answer, and what was made of the job. A failure makes the call fail. */
 export interface GenerateResult {
   code: number;
   gcode?: string | string[];
   outputFile?: string;
   /** The framing program, relative to the app data folder. */
   border?: string;
-  /** The canvas cannot show what the program burns. */
+  /** The canvas can't show what the program burns. */
   noPreview?: boolean;
   gcodePreViewPath?: string;
   snapShotScale?: number;

@@ -19,7 +19,7 @@ function parameterSet(parameters: ParameterRecord, planType = 'blue'): Parameter
   return { materialType: 'customize', planType, parameter: { customize } };
 }
 
-/** What a display is processed with as long as the user has set nothing, by processing type. */
+/** The default parameters of a display, by processing type. */
 export const DEFAULT_ELEMENT_PARAMETERS = {
   VECTOR_CUTTING: parameterSet({
     speed: 16,

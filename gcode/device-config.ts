@@ -2,7 +2,7 @@ import type { JobProcessConfig } from './job/note';
 import type { ProcessingArea } from './job/types';
 
 export interface ProcessingAreaTable {
-  /** For the modes without an entry. */
+  /** For the modes that have no entry in `data`. */
   base: ProcessingArea;
   data: (ProcessingArea & { key: string })[];
 }
@@ -25,7 +25,7 @@ export interface BuildParams {
   enableRelative?: boolean;
   /** mm/s² */
   accel: number | AccelByPower;
-  /** The head runs beyond an element to reach its speed. */
+  /** The head needs room beyond an element to reach its speed. */
   overScanRequired: boolean;
   rollerMultiple: number;
 }

@@ -9,7 +9,7 @@ import type { StrategyGenerator } from './job/strategy';
 import type { DataPreStrategy } from './strategies/data-preparation';
 import type { SeriesTransforms, TransformOptions } from './strategies/transforms';
 
-/** Of what a generator is composed. */
+/** The parts from which a generator is made. */
 export interface GeneratorParts<C extends DeviceGcodeConfig = DeviceGcodeConfig> {
   readonly dataPreparation: new (generator: GcodeGenerator<C>) => DataPreStrategy;
   readonly process: new (generator: GcodeGenerator<C>) => ProcessStrategy;

@@ -10,8 +10,8 @@ function isEscaped(json: Uint8Array, at: number): boolean {
 }
 
 /**
- * JSON in which long texts, such as pictures, are empty: read as a whole, a project with many photos takes more memory than a
- * phone gives a page. The given bytes are used up.
+ * Empties long texts in JSON, such as pictures. A project with many photos would otherwise need more memory than a phone
+ * gives a page. The given bytes are overwritten.
  */
 export function withoutLongTexts(json: Uint8Array): Uint8Array {
   let length = 0;

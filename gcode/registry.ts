@@ -7,7 +7,7 @@ import type { GeneratorPlatform } from './job/generator-data-parser';
 
 const generators = new Map<string, GeneratorParts>();
 
-/** Of what the generator of a device type is composed. */
+/** The parts of the generator for each device type. */
 export const GeneratorRegistry = {
   /** The parts must fit the configuration that the device type loads. */
   register<C extends DeviceGcodeConfig>(deviceType: GcodeDeviceType, parts: GeneratorParts<C>): void {

@@ -5,7 +5,7 @@ export type Expression = (values: TemplateValues) => unknown;
 
 type Combine = (left: Expression, right: Expression) => Expression;
 
-/** From the loosest to the tightest. */
+/** The operators, from the loosest to the tightest. */
 const OPERATORS: Readonly<Record<string, Combine>>[] = [
   { '||': (left, right) => (values) => left(values) || right(values) },
   { '&&': (left, right) => (values) => left(values) && right(values) },
@@ -102,12 +102,12 @@ function tokenize(source: string): string[] {
 
 function add(left: unknown, right: unknown): unknown {
   if (typeof left === 'number' && typeof right === 'number') return left + right;
-  // A command without its value would be another command.
+  // Without its value, a command would become another one.
   if (left == null || right == null) throw new Error('A value is missing in a G-code command.');
   return valueText(left) + valueText(right);
 }
 
-/** A value as it stands in the program. */
+/** A value as it is written into the program. */
 export function valueText(value: unknown): string {
   if (typeof value === 'number' && !Number.isFinite(value)) {
     throw new Error('A value in a G-code command is not a number.');

@@ -1,6 +1,6 @@
 // What machines and the algorithm kit call things.
 
-/** By which light a machine shows where it will work. */
+/** The light by which a machine shows where it will work. */
 export const PositioningLight = { RED_CROSS: 0, LOW_LIGHT: 1, RED_DOT: 2 } as const;
 
 /** The laser modules, in watts. */
@@ -12,7 +12,7 @@ export const StartPointMode = { ABSOLUTE: 'absolute', RELATIVE: 'relative' } as 
 /** Lines are burnt at the same angle at every pass, or each pass turns them further. */
 export const AngleType = { fixed: 1, incremental: 2 } as const;
 
-/** The colours by which the kit knows how a path is burnt. */
+/** The colours that tell the kit how a path is burnt. */
 export const MotionColor = { VECTOR_ENGRAVING: 16421416 } as const;
 
 // Processing types by what becomes of their elements.

@@ -13,17 +13,17 @@ export const KNOWN_ALARMS: readonly string[] = [
   ...['5020', '5021', '5022', '5023', '5024', '5025', '5026', '5027', '5028'],
   ...['5035', '5036', '5037', '5040', '5046', '5047', '5048'],
 ];
-/** Their message is the temperature. */
+/** The message of these alarms is the temperature. */
 const OVERHEATED: readonly string[] = ['5002', '5047', '5048'];
 export const isOverheated = (code: string) => OVERHEATED.includes(code);
 
-/** What the machine tells of its ink cap in words of its own. */
+/** The machine reports its ink cap without an alarm code. These codes stand for its two reports. */
 export const INK_CAP_CODES = { uncap: 5027, cap: 5028 } as const;
 
 const key = (name: string) => `device_cm420_${name}`;
 const DEFAULT_TITLE = key('alarm_default_title');
 
-/** The machine tells no more than its code. */
+/** The app has no text for this code: it can only show the code. */
 export const isUnlistedAlarm = ({ title }: Pick<MappedAlarm, 'title'>) => title === DEFAULT_TITLE;
 
 const canBeIgnored = (code: string) => !(code >= '5020' && code <= '5028');
@@ -38,7 +38,7 @@ interface MappedAlarm extends Pick<DeviceException, 'important' | 'fireLevel' | 
   useNativeI18n: true;
 }
 
-/** By level: the first is only a risk, and what the machine calls otherwise is the third. */
+/** By level. The first is only a risk, and an unknown level counts as the third. */
 const FLAMES = ['flame_risk_notice', 'flame_one_level', 'flame_two_level', 'flame_three_level'];
 
 function flameAlarm(level: string): MappedAlarm {
@@ -53,13 +53,13 @@ function flameAlarm(level: string): MappedAlarm {
     canBeIgnored: !isRisk,
     important: !isRisk,
     fireLevel,
-    // One that was ignored hours ago says nothing of the next.
+    // That the user has ignored a flame hours ago says nothing about the next one.
     isNeverSilenced: !isRisk,
     useNativeI18n: true,
   };
 }
 
-/** Nothing for notices, of which only that of a flame concerns the user. */
+/** Answers undefined for notices, except for that of a flame: no other concerns the user. */
 export function mapCm420Alarm(alarm: {
   code: unknown;
   level?: unknown;
@@ -95,7 +95,10 @@ const warning = (code: string, title: string, content: string): Cm420Alarm => ({
 });
 
 export const lidOpenAlarm = warning('LID_OPEN', 'lid_open_warning', 'lid_open_warning_content');
-/** It may have been a flame. With the level of one it would take the answer that is meant for another machine's. */
+/**
+ * The machine may have paused for a flame. But with the level of a flame, this alarm would take an answer that the user
+ * gives to another machine's flame.
+ */
 export const unheardPauseAlarm: DeviceException & { level: AlarmLevel } = {
   code: 'PAUSED_UNHEARD',
   title: 'device.cm420.pausedUnheard.title',
@@ -104,7 +107,7 @@ export const unheardPauseAlarm: DeviceException & { level: AlarmLevel } = {
   important: true,
   canBeIgnored: false,
 };
-/** It has burnt, whatever the camera has seen; and the next time it does so again. */
+/** The extinguisher has sprayed, so there was a fire, whatever the camera has seen. The next spray has to be shown, too. */
 export const fireboxAlarm: Cm420Alarm = {
   ...warning('FIREBOX_SPRAY', 'firebox_clean_lens_title', 'firebox_clean_lens_content'),
   important: true,

@@ -16,7 +16,7 @@ import {
 } from './heads';
 import { type InkLowItem, inkLowItems } from './inkjet/printer-info';
 
-/** In degrees. */
+/** In degrees Celsius. */
 const TOO_HOT = { red: 40, blue: 42 };
 const RED_TOO_COLD = 25;
 
@@ -35,7 +35,7 @@ async function isBusy(ext: Cm420Ext): Promise<boolean> {
   }
 }
 
-/** A head that does not tell its temperature is not kept from its work. */
+/** Undefined when the laser may work. A head that doesn't tell its temperature may, too. */
 async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | undefined> {
   const type = typeOf(ext);
   const ask = () => ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>();
@@ -51,7 +51,7 @@ async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | 
 
 interface Rule {
   message: string | ((ext: Cm420Ext) => string);
-  /** True refuses the action. */
+  /** Answers true to refuse the action. */
   check(ext: Cm420Ext): boolean | Promise<boolean>;
   isIndependent?: boolean;
 }
@@ -76,7 +76,7 @@ const table = {
   idle: { message: 'device.cm420.deviceBusy', check: isBusy },
   processHead: {
     message: 'device.cm420.installProcessHead',
-    // The temperature is that of the head which it finds.
+    // Has to run first: the temperature is that of the head which this check finds.
     isIndependent: false,
     async check(ext) {
       await ext.head.recall();
@@ -140,7 +140,7 @@ const rules = {
   >),
 };
 
-/** They judge by what was last read of the inkjet head. */
+/** These need the last state of the inkjet head. */
 const inkjetChecks: readonly string[] = [
   'printerHead',
   'tonerInstalled',
@@ -202,7 +202,7 @@ export const checker = {
 
 export const { withDeviceChecks } = guardsOf<keyof typeof checker.device.configs, never, Key>();
 
-// What the native side is told of a refusal.
+// The codes by which the native side knows a refusal.
 
 const codes: Readonly<Partial<Record<string, string>>> = {
   idle: 'COMMON_BUSY',
@@ -231,7 +231,7 @@ export function codeOfCheck(
   return Object.hasOwn(codes, key) ? codes[key] : undefined;
 }
 
-// The test of the inkjet head.
+// The checks before a test of the inkjet head.
 
 const testChecks: [key: Key, type: 'info' | 'warning', message: string][] = [
   ['connect', 'info', 'device.status.please_connect_device'],
@@ -241,7 +241,7 @@ const testChecks: [key: Key, type: 'info' | 'warning', message: string][] = [
   ['tonerInstalled', 'info', 'device.cm420.installPrinterCartridge'],
 ];
 
-/** Answers the colours that run out, for the user to decide. */
+/** Answers the colours that run out, so that the user can decide. */
 export async function runPrinterTestPreChecks(
   ext: Cm420Ext,
   { acknowledgeInkLow = false }: { acknowledgeInkLow?: boolean } = {},

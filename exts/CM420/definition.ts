@@ -5,7 +5,7 @@ import { cm420ApiTable } from './api/table';
 import type { Cm420Ext } from './device/cm420-ext';
 
 export interface Cm420Definition extends ExtDefinition<Cm420Ext> {
-  /** The first part of its instance ids. */
+  /** The machine's instance ids begin with it. */
   deviceCode: string;
   versionId: string;
 }
@@ -25,7 +25,7 @@ export const cm420Definition: Cm420Definition = {
   firmwareContentId: 'vyx-cm420-firmware',
   canUseSocket: true,
   runsOwnUpdate: true,
-  // Its lasers tell their power by their type.
+  // The type of a Gavro's laser already names its power.
   showUndetectedPower: false,
   processingArea: {
     base: { ...area, startX: 0, startY: 0 },

@@ -1,9 +1,9 @@
 import { ownEntry, withoutNulls } from '@/common/records';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 
-/** What sits in the machine's holder. */
+/** The head that sits in the machine's holder. */
 export interface HeadInfo {
-  /** Such as "LASER_BLUE_10W"; "UNKNOW" or "RECOGNIZE" while the machine still looks what it is. */
+  /** Such as "LASER_BLUE_10W"; "UNKNOW" or "RECOGNIZE" while the machine is still recognising it. */
   type?: string;
   manufacture?: string;
   sn?: string;
@@ -21,7 +21,7 @@ export const isProcessHeadMissing = (type: unknown) => !mentions(type, 'laser', 
 export const isBeingRecognised = (type: unknown) => mentions(type, 'recognize');
 export const isHeadTypeTransient = (type: unknown) => !words(type) || mentions(type, 'unknow', 'recognize');
 
-/** Not every head tells its make. */
+/** Heads may leave fields out, such as their maker. */
 export const headOf = ({ deviceInfo }: { deviceInfo: DeviceInfo & { laserHeadInfo?: HeadInfo } }): HeadInfo =>
   withoutNulls(deviceInfo.laserHeadInfo ?? {});
 
@@ -32,5 +32,5 @@ const workheads: Readonly<Record<string, string>> = {
   LASER_RED_3W: 'RED_3W',
 };
 
-/** By which a program is told to the machine which laser it is for. */
+/** The machine's name for the laser that a program is made for. */
 export const workheadOf = (type: unknown) => ownEntry(workheads, words(type).toUpperCase()) ?? 'BLUE_20W';

@@ -2,7 +2,7 @@ import { ownEntry } from '@/common/records';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 
-/** What the machine tells to be at; it spells the last one so. */
+/** The states that the machine reports. The last one is spelled as in the firmware. */
 export const Cm420WorkState = {
   ...nameSet(
     'Initial',
@@ -23,12 +23,12 @@ export const Cm420WorkState = {
 export type Cm420WorkState = ValueOf<typeof Cm420WorkState>;
 
 export const idleStates: readonly string[] = ['Idle', 'Sleep'];
-/** Its head may move, whichever phone has ordered it. */
+/** In these states the head may move, whichever phone has ordered that. */
 export const headStates: readonly string[] = ['Measure', 'Calibration'];
 /** The machine has a task, begun or not. */
 export const taskStates: readonly string[] = ['WorkReady', 'WorkPlay', 'WorkPause'];
 const allStates: readonly string[] = Object.values(Cm420WorkState);
-/** By a word that nobody knows it may still be at its task. */
+/** In an unknown state, the machine may still be working on its task. */
 export const isUnknownState = (workState: string): boolean =>
   workState !== '' && !allStates.includes(workState);
 
@@ -50,15 +50,18 @@ const stageByAction: Readonly<Record<string, MachineState>> = {
   finish: 'FINISH_PROCESS',
 };
 
-/** Other states say nothing of a job. */
+/** The job's stage for a state of the machine; undefined for states that say nothing about a job. */
 export const stageOfWorkState = (workState = ''): MachineState | undefined =>
   ownEntry(stageByWorkState, workState);
 export const stageOfAction = (action: string): MachineState | undefined => ownEntry(stageByAction, action);
 
-/** What a reported state changes: the job's stage at once, only when nothing else follows, or not at all. */
+/** Whether a reported state changes the job's stage at once, only if nothing else follows, or not at all. */
 export type StatusApplyDecision = 'APPLY' | 'DEFER' | 'SUPPRESS';
 
-/** In the middle of a job the machine tells for a moment to be idle, and after its end it does so by rights. */
+/**
+ * During a job the machine may report for a moment that it is idle. After the end of a job that is normal, and must not hide
+ * the result.
+ */
 export function decideStatus(event: MachineState | undefined, stage: MachineState): StatusApplyDecision {
   if (event !== 'IDLE') return 'APPLY';
   if (stage === 'START_PROCESS' || stage === 'PAUSE_PROCESS') return 'DEFER';

@@ -15,7 +15,7 @@ const request = (
   fields: Pick<Entry, 'timeout' | 'does'> = {},
 ): Entry => ({ name, type, url, mqtt: true, ...fields });
 
-/** Everything that the press can be asked; all of it goes through the cloud. */
+/** All requests to the press. They go through the cloud. */
 export const ew550ApiTable = (ext: Ew550Ext): Entry[] => [
   lastReportsEntry(ext),
   request('deviceInfo', 'post', MACHINE_INFO),

@@ -15,12 +15,12 @@ import type { Ew550WorkStatus } from './work-status';
 
 export type VacuumCalibrationMode = 'manual' | 'auto' | 'auto+manual';
 
-/** A step of the calibration, as the machine tells it. */
+/** A step of the calibration, as the machine reports it. */
 export interface VacuumCalibrationStep {
   state?: 'IDLE' | 'HOMING' | 'SETTING' | 'SETTING_DONE' | 'CONFIRMED';
-  /** Millimetres. */
+  /** In mm. */
   distance?: number;
-  /** The setting has failed. */
+  /** The setting of the distance has failed. */
   error?: boolean;
   mode?: VacuumCalibrationMode;
   [field: string]: unknown;
@@ -29,7 +29,7 @@ export interface VacuumCalibrationStep {
 export type VacuumCalibrationFailReason =
   'setting_done_error' | 'workStatus_idle' | 'workStatus_sleep' | 'workStatus_error';
 
-/** `data` is 0 for a success. */
+/** `data` is 0 on success. */
 export type VacuumCalibrationResult =
   | { data: 0; distance: number; reason: null }
   | { data: 1; distance: number; reason: VacuumCalibrationFailReason };
@@ -41,7 +41,7 @@ export type VacuumCalibrationRequest =
 
 const MOST_MM = 10;
 
-/** A machine that leaves the calibration for one of these has not finished it. */
+/** If the machine changes from the calibration to one of these states, it has not finished it. */
 const failureByStatus: Partial<Record<string, VacuumCalibrationFailReason>> = {
   P_IDLE: 'workStatus_idle',
   P_ERROR: 'workStatus_error',
@@ -50,7 +50,7 @@ const failureByStatus: Partial<Record<string, VacuumCalibrationFailReason>> = {
 
 const CALIBRATION = 'calibration';
 const REST_MS = 1500;
-/** Whoever measures by hand takes his time. */
+/** Measuring by hand takes a while. */
 const LONGEST_MS = 600_000;
 
 export const calibratingPress = (ext: Ew550Ext) =>
@@ -59,33 +59,36 @@ export const calibratingPress = (ext: Ew550Ext) =>
     longestMs: LONGEST_MS,
     former: () => false,
     current: () => ext.deviceInfo.status && ext.deviceInfo.status.workStatus === 'P_TESTING',
-    // The order that follows begins it.
+    // Nothing is sent to switch it on: the order that follows begins the calibration.
     write: async (isOn) => isOn || ext.calibration.stop(),
   });
 
-/** Another phone may have begun it and be gone. */
+/** Another phone may have begun the calibration and then left, so the user may end it. */
 export function offerToEndCalibration(ext: Ew550Ext): void {
   const isCalibrating = () => ext.deviceInfo.status?.workStatus === 'P_TESTING';
   if (isCalibrating()) offerToEnd(ext, () => ext.cancelVacuumCalibration(), isCalibrating);
 }
 
 /**
- * The distance with which the vacuum former works. The machine finds it by itself; whatever happens meanwhile, each
- * calibration ends with one result.
+ * Calibrates the distance with which the vacuum former works. The machine finds it by itself. Each calibration ends with
+ * exactly one result, whatever happens meanwhile.
  */
 export class VacuumCalibration {
-  /** The last step; nothing from a start until the machine has told one. */
+  /** The last reported step; null from a start until the machine reports one. */
   readonly info: ShallowRef<VacuumCalibrationStep | null> = shallowRef(null);
-  /** One that was begun at the machine is "none" until it ends. */
+  /** A calibration that was begun at the machine counts as "none" until it ends. */
   private session: 'none' | 'open' | 'ended' = 'none';
   private lastWorkStatus?: Ew550WorkStatus;
   private lastTold?: Ew550WorkStatus;
   private readonly rest = new StepRest(REST_MS);
-  /** The press is about to end it: a further step would have it go on, and nobody would end that. */
+  /** The press is about to end the calibration. Another step would make it go on, and nobody would end it then. */
   private isConfirmed = false;
-  /** The same of one that was cancelled. Its end would pass for that of the next one, which nobody would end. */
+  /**
+   * The calibration was cancelled: another step would make it go on, too. And its end must not pass for that of the next
+   * one.
+   */
   private wasCancelled = false;
-  /** While the press calibrates, it refuses everything else. */
+  /** Present while this app calibrates, as the press refuses everything else then. */
   private run?: MachineRun;
   private readonly late = new LateWork(() => this.isUnderWay, {
     countOrders: () => this.ext.turns.count,
@@ -104,14 +107,14 @@ export class VacuumCalibration {
     await this.hold(() => this.send({ action: 'start', mode }));
   }
 
-  /** The press does not go on with it. */
+  /** Ends the rest at once, as the press doesn't go on after it. */
   private takeRest(): void {
     if (!this.rest.isOpen) return;
     this.rest.end();
     this.followWorkStatus('P_IDLE');
   }
 
-  /** Whoever leaves the press ends the calibration. */
+  /** Begins a calibration, which ends when the user leaves the press. */
   private async hold(begin: () => Promise<void>): Promise<void> {
     const isCancelled = this.orders.watchCancel();
     this.isConfirmed = false;
@@ -124,7 +127,8 @@ export class VacuumCalibration {
       await begin();
     } catch (error) {
       const isRefused = isNotTaken(error);
-      // What keeps it from the press may be another phone's calibration, but not when it was to take over an own one.
+      // A press that refuses may be calibrating for another phone, which must not be ended. If this app was to take over its
+      // own calibration, it keeps that.
       if (!isRefused || !isTakenOver) this.release(isRefused);
       throw error;
     }
@@ -136,7 +140,7 @@ export class VacuumCalibration {
     await run?.giveBack(CALIBRATION);
   }
 
-  /** Ends the calibration at the press, unless that has done so itself. */
+  /** Ends the calibration at the press, unless it has already ended there. */
   private release(isOver = false): void {
     const { run, ext } = this;
     this.run = undefined;
@@ -144,7 +148,7 @@ export class VacuumCalibration {
     run?.end().catch((error) => ext.logWarn('vacuum-calibration not ended', failureText(error)));
   }
 
-  /** One that only waits for its confirmation may be taken over. */
+  /** A calibration that only waits for its confirmation may be taken over. */
   private checkCalibrationStart(): void {
     const { ext, info } = this;
     const { workStatus } = ext.deviceInfo.status ?? {};
@@ -168,7 +172,8 @@ export class VacuumCalibration {
   }
 
   async confirm(): Promise<void> {
-    // It may have been ended from another phone, or behind a new start of the app, and somebody reach into the press.
+    // The calibration may have been ended from another phone, or before the app was started anew, and somebody reach into
+    // the press.
     const isEnded = this.session === 'ended' || !this.run;
     if (isEnded && !this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const sent = this.send({ action: 'confirm' });
@@ -189,7 +194,7 @@ export class VacuumCalibration {
     }
   }
 
-  /** The press is left, or was. */
+  /** Ends the calibration when the user leaves the press, or has left it. */
   stop(): Promise<void> {
     return this.orders.stop(() => this.tellEnd());
   }
@@ -203,7 +208,10 @@ export class VacuumCalibration {
     return tellUntilNextOrder(this.ext, tell, () => this.isUnderWay);
   }
 
-  /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */
+  /**
+   * Each step makes the press move, and a cancel may overtake it. By now the user may have ended the calibration at the
+   * press, and be pressing.
+   */
   async send(data: VacuumCalibrationRequest): Promise<void> {
     const order = () => this.orders.send(() => this.tell(data));
     if (this.isUnderWay) {
@@ -212,7 +220,7 @@ export class VacuumCalibration {
       return order();
     }
     this.ext.checkIdle();
-    // A step without a start calibrates, too.
+    // A step also begins a calibration if none is running.
     return this.run ? order() : this.hold(order);
   }
 
@@ -236,7 +244,7 @@ export class VacuumCalibration {
     info.value = step;
     this.isConfirmed = step.state === 'CONFIRMED';
     ext.emitExtMsg('ext:vacuumCalib:stateChanged', step);
-    // Its beginning was lost, and its end would pass unnoticed.
+    // The report of the start got lost, so the state is asked for: otherwise the end would go unnoticed.
     if (!this.isUnderWay) void ext.statusNews.renew();
     if (this.session === 'ended') return;
     const { state, distance = 0 } = step;
@@ -244,12 +252,12 @@ export class VacuumCalibration {
     if (state === 'SETTING_DONE' && step.error) this.fail('setting_done_error');
   }
 
-  /** Belongs after every status report. Between two steps the press may be idle for a moment. */
+  /** To be called after every status report. Between two steps the press may be idle for a moment. */
   maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
     const { lastTold } = this;
     this.lastTold = workStatus;
     if (this.rest.isOpen && workStatus === 'P_IDLE') return;
-    // Whatever else it comes to, the calibration was over.
+    // A state other than calibrating and idle means that the calibration has ended.
     if (workStatus !== 'P_TESTING') this.takeRest();
     this.rest.end();
     const isResting = workStatus === 'P_IDLE' && lastTold === 'P_TESTING';
@@ -261,7 +269,7 @@ export class VacuumCalibration {
   private followWorkStatus(workStatus?: Ew550WorkStatus): void {
     const wasTesting = this.lastWorkStatus === 'P_TESTING';
     if (workStatus !== 'P_TESTING') this.wasCancelled = false;
-    // After a power loss it boots first, and only the state behind that tells that the calibration is over.
+    // After a power loss the press boots first: only the state after that tells that the calibration is over.
     if (!wasTesting || workStatus !== 'P_BOOT') this.lastWorkStatus = workStatus;
     if (wasTesting && workStatus !== 'P_TESTING') this.release(true);
     if (this.session !== 'open' || !wasTesting) return;

@@ -34,7 +34,7 @@ test('a slot that the press writes as a text can be chosen', () => {
   expect(mirrorWrite(known, { hotpress: { select: 2 } })).toMatchObject({ hotpress: { select: 2 } });
 });
 
-test('nor does it matter for a slot that another material has taken', () => {
+test('a slot whose material was replaced keeps what is known of it, also if slots are texts', () => {
   const texts = material.map((one) => ({ ...one, index: String(one.index) }));
   const known = { hotpress: { select: '2', material: texts } } as unknown as ModeConfigs;
   const mirrored = mirrorWrite(known, { hotpress: { material: [{ index: 2, id: 'c', Temp: 9 }] } });

@@ -12,13 +12,13 @@ import {
   materialsOf,
 } from './modes';
 
-/** A press may write its slots as texts. */
+/** Some presses send their slots as texts. */
 const isIn =
   (slot: unknown) =>
   ({ index }: Material) =>
     Number(index) === Number(slot);
 
-/** The modes as the machine has them after a write that it has taken; only those that have changed. */
+/** The modes that a write has changed, as the machine has them after it has accepted the write. */
 export function mirrorWrite(known: ModeConfigs, write: ConfigWrite): ModeConfigs {
   const modes = Object.keys(write).filter(isMode);
   const told = modes.filter((mode) => isRecord(known[mode]) && isRecord(write[mode]));
@@ -31,9 +31,9 @@ function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): Mo
   const material = materialsOf(known, mode);
   if (!material) return config;
   const at = (slot: unknown) => material.findIndex(isIn(slot));
-  // The machine takes the choice of a slot that it doesn't have, and keeps to the one before.
+  // If a chosen slot is empty, the machine accepts the choice but keeps the former one.
   if (config.select !== undefined && at(config.select) < 0) config.select = known[mode]!.select;
-  // What such a slot holds now only the machine can tell.
+  // For a slot that was given another material, only the machine knows what it holds now.
   const retaken: Material[] = [];
   for (const change of materialsOf(write, mode) ?? []) {
     const old = material[at(change.index)];
@@ -41,7 +41,7 @@ function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): Mo
     if (isOther(old, change)) retaken.push(change);
     else material[at(change.index)] = { ...old, ...change };
   }
-  // The machine works with a copy of the chosen material.
+  // Slot 0 holds the machine's copy of the chosen material.
   const chosen =
     config.select && !retaken.some(isIn(config.select)) ? material[at(config.select)] : undefined;
   if (chosen && at(0) >= 0) material[at(0)] = { ...chosen, index: 0 };
@@ -52,8 +52,8 @@ const isOther = (a: Material, b: Material) =>
   a.id !== undefined && b.id !== undefined && String(a.id) !== String(b.id);
 
 /**
- * Whether a write names a slot that held one material for its user and holds another by now, or chooses one that holds
- * none. Slot 0 always changes with the choice.
+ * Whether a write is about a material that its user saw, but that another one has replaced since, or chooses an empty slot.
+ * Slot 0 doesn't count, as it changes with every choice.
  */
 export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known: ModeConfigs): boolean {
   return Object.entries(write).some(([key, value]) => {
@@ -71,13 +71,14 @@ export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known
     const select = write[mode]?.select;
     const isWritten = changes.some(isIn(select));
     const isGone = select && materialsOf(known, mode) && !holder(known, select);
-    // A new one may be written and chosen at once. One that was deleted could come back in another slot, unchosen.
+    // A new material may be written and chosen in one write. But one that was deleted since could come back in another slot,
+    // unchosen.
     if (isGone) return !isWritten || Boolean(holder(seen, select));
     return !isWritten && isReplaced(select);
   });
 }
 
-/** How many materials the machine has in the modes to which a write adds one. */
+/** For each mode to which the write adds a material: how many the machine has there now. */
 export function countWhereAdded(known: ModeConfigs, write: ConfigWrite): [Ew550Mode, number][] {
   return ew550Modes.flatMap((mode): [Ew550Mode, number][] => {
     const materials = materialsOf(known, mode);
@@ -91,13 +92,13 @@ type Difference = { expected: string; actual: string };
 export interface NameMismatch {
   mode: Ew550Mode;
   index: number;
-  /** New names that the machine has in no slot. */
+  /** New names that the machine has not stored in any slot. */
   notLanded?: string[];
   name?: Difference;
   bname?: Difference;
 }
 
-/** The written names that the machine doesn't have. It chooses the slot of a new material by itself. */
+/** The written names that the machine doesn't have. For a new material it chooses the slot by itself. */
 export function findNameMismatches(write: ConfigWrite, read: ModeConfigs): NameMismatch[] {
   return listWrittenMaterialNames(write).flatMap(({ type: mode, index, ...written }): NameMismatch[] => {
     const materials = materialsOf(read, mode) ?? [];

@@ -16,7 +16,7 @@ export const ew550Definition: Ew550Definition = {
   extContentId: contentIdPair('ew550-ext'),
   firmwareContentId: contentIdPair('ew550-firmware'),
   cover,
-  // It has no bed of its own, and no job comes from the app.
+  // The press has no bed, and gets no jobs from the app.
   processingArea: { base: { width: 0, height: 0 }, data: [] },
   protocols: { network: () => [], networkNew: ew550ApiTable },
   supportUrls: {},

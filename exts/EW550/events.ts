@@ -2,10 +2,10 @@ import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import type { Ew550Ext } from './ew550-ext';
 
 export class Ew550Events extends ExtEvents<Ew550Ext> {
-  /** They have had the machine's own record. */
+  /** The native screens have already got the machine's own record. */
   protected override tellNativeSide(): void {}
 
-  /** Nobody may go on waiting for a machine that has left. */
+  /** Ends all waits for the machine. */
   override onDisconnect(reason: unknown = ''): void {
     super.onDisconnect(reason);
     this.ext.firmware.noteLostLink();

@@ -40,19 +40,19 @@ import { StatusNews } from './status-news';
 import { UntoldError } from './untold-error';
 import type { Ew550Status } from './work-status';
 
-/** What the machine shows on its own screen, and in which form. */
+/** The settings of the machine's own screen. */
 export interface MachineSettings {
   /** A code of the app: see `toDeviceLanguage`. */
   language?: string;
   temperatureUnit?: 'C' | 'F';
-  /** The machine asks before it changes a parameter. */
+  /** Whether the machine asks before it changes a parameter. */
   paramChangeConfirm?: boolean;
 }
 
-/** The text size of the material list; absent for firmware that has only one. */
+/** The text size of the material list; undefined for firmware that has only one. */
 export interface FontSizeState {
   materialFontSize?: number;
-  /** It stays small until the machine is reset. */
+  /** The text stays small until the machine is reset. */
   fontSizeLatched?: boolean;
 }
 
@@ -61,12 +61,12 @@ export type Ew550Info = CloudReportInfo &
   MachineSettings &
   FontSizeState & { status?: Ew550Status; config?: ModeConfigs };
 
-/** A material that is not in the list yet is "chosen" by this number. */
+/** The number that "chooses" a material which is not in the list yet. */
 const NEW_MATERIAL = 11;
 
 const toDeviceLanguage = (language: string) => (language === 'CH' ? 'CN' : language);
 
-/** The heat press and vacuum former. It works by itself: the app brings its materials and settings. */
+/** The heat press and vacuum former. It works on its own: the app only manages its materials and settings. */
 export class Ew550Ext extends CloudReportExt<Ew550Info> {
   declare apis: Ew550Apis | null;
   declare firmware: Ew550Firmware;
@@ -88,9 +88,11 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
       getUtoken: () => this.utoken,
     }),
   );
-  /** The firmware can take glyphs that its own font lacks. */
+  /** Whether the firmware accepts glyphs that its own font lacks. */
   fontSupportDeclared = false;
-  /** What was known when the cloud was asked for everything. */
+  /**
+   * What was known when the cloud was last asked for everything. Fields that have changed since are newer than its answer.
+   */
   private knownBefore: PlainRecord = {};
 
   constructor(
@@ -112,13 +114,13 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return ew550ReportTraits;
   }
 
-  // What the machine tells.
+  // What the machine reports.
 
   override async initDeviceInfo(): Promise<Ew550Info> {
     const { device } = this;
     this.knownBefore = { ...this.deviceInfo };
     await this.renewStatus();
-    // Nothing else tells that the connection is back, unless it was lost meanwhile.
+    // Nothing else tells that the connection is back. It may have been lost again meanwhile.
     const isBack = this.device === device && this.deviceInfo.currentStatus === 'DISCONNECT';
     if (isBack) this.updateDeviceInfo({ currentStatus: undefined });
     const { instanceId, deviceInfo } = this;
@@ -126,7 +128,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return deviceInfo;
   }
 
-  /** Whatever else has changed since the last `initDeviceInfo` stays: the cloud may know only what was before. */
+  /** Keeps every field that has changed since the last `initDeviceInfo`, as the cloud may still have the old value. */
   async renewStatus(): Promise<void> {
     this.hasNewerStatus = this.statusNews.isNewest;
     await this.apis!.getAllDeviceInfo!();
@@ -136,7 +138,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   override updateMqttDeviceInfo({ deviceInfo, configInfo, statusInfo }: CloudFrames): void {
     if (deviceInfo) this.recordFontSupportDeclaration(deviceInfo);
-    // By what the press has told since, a slot may hold another material.
+    // Keeps newer reports of the press, such as that a slot holds another material.
     const known: PlainRecord = { ...this.deviceInfo };
     const keepNewer = (frame: object = {}, always?: string) => {
       const isNewest = ([name]: [string, unknown]) =>
@@ -145,12 +147,12 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     };
     const taken = {
       configInfo: keepNewer(configInfo),
-      // A report of the firmware leaves the version as it was.
+      // `firmware` is always taken: a report changes it alone, while the version only comes with this answer.
       deviceInfo: { ...keepNewer(deviceInfo, 'firmware'), deviceCode: deviceInfo?.deviceCode || this.id },
     };
     const status = statusInfo && this.withKnownState(statusInfo as Ew550Status);
     super.updateMqttDeviceInfo({ ...taken, statusInfo: status });
-    // It may be the late answer to an older question: that to the next one is newer.
+    // This may be the late answer to an older question: the answer to the next one must still count as newer.
     const names = Object.keys({ ...taken.configInfo, ...taken.deviceInfo });
     Object.assign(this.knownBefore, pickFields({ ...this.deviceInfo }, names));
   }
@@ -178,7 +180,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.statusNews.awaitNext();
   }
 
-  /** Without a state a press counts as free: one that tells none is still at what it was. */
+  /** A press without a state counts as free, so a report without one keeps the last state. */
   private withKnownState(told?: Ew550Status): Ew550Status {
     return { ...told, workStatus: told?.workStatus || this.deviceInfo.status?.workStatus };
   }
@@ -198,7 +200,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.fontSupportDeclared = 'fontSizeLatched' in info;
   }
 
-  /** The native screens get the machine's own record, and what every alarm tells beside it. */
+  /** The native screens get the machine's own record, together with the fields that every alarm has. */
   handleDeviceAlarm(alarm: PlainRecord): void {
     this.logInfo('alarm', alarm);
     const { code = alarm.type, isRaised } = infoRecord(alarm) ?? {};
@@ -212,7 +214,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     }
   }
 
-  // Whether it is free.
+  // Whether the press is free.
 
   checkIdle(options?: IdleOptions): void {
     const { workStatus } = this.deviceInfo.status ?? {};
@@ -222,10 +224,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     raiseCommonError(CommonError.BUSY);
   }
 
-  /** For what nobody can take back: a press that has left the account heats on unseen. */
+  /** Asks the press first. For actions that can't be undone: a press that has left the account would heat on unseen. */
   async ensureIdle(options?: IdleOptions): Promise<void> {
     await this.statusNews.renew();
-    // What a lost one was at keeps nobody from removing it.
+    // A disconnected press can always be removed, whatever it did last.
     if (this.device) this.checkIdle(options);
   }
 
@@ -287,9 +289,12 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   // Its settings.
 
-  /** Another change, also at the press itself, may be told before this one is confirmed. */
+  /**
+   * Keeps the new values once the press has confirmed them, but not over a newer change, also one at the press itself, that
+   * was reported before that.
+   */
   private async writeInfo(info: MachineSettings & PlainRecord, send: () => Promise<unknown>): Promise<void> {
-    // What the cloud still knows of them is no news.
+    // The cloud's values for these fields are older than this write.
     for (const name of Object.keys(info)) delete this.knownBefore[name];
     await askTogether(this, async () => {
       await send();
@@ -339,7 +344,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return { version, accessoriesFirmware };
   }
 
-  /** Ends when the machine has accepted it; its status reports tell the rest. */
+  /** Settles when the machine has accepted the order; its status reports tell the rest. */
   async updateFirmware(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
     await this.ensureIdle({ allowUpgrading: true });
     await this.firmware.order(update);
@@ -352,13 +357,13 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.firmware.noteProgress(status);
   }
 
-  // Its data.
+  // The machine's data.
 
   override async getDeviceLog(): Promise<string> {
     return String(infoRecord(await this.apis!.getDeviceLog!())?.url ?? '');
   }
 
-  /** False when the machine has not forgotten everything. */
+  /** False if the machine has not deleted everything. */
   async clearDeviceData(): Promise<boolean> {
     await this.ensureIdle();
     try {
@@ -367,7 +372,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
       this.logError('clearDeviceData failed', failureText(error));
       return false;
     } finally {
-      // It may have forgotten them all the same, and its report be lost.
+      // The machine may have deleted its materials although the answer says otherwise, and its report may be lost.
       this.configs.readAgain();
     }
   }

@@ -11,31 +11,31 @@ import { standardWay } from '@/ext-framework/firmware/update-ways';
 import type { CloudStatus, UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Ext } from './ew550-ext';
 
-/** So long a press may be away during its update: it restarts. */
+/** How long a press may be disconnected during its update, as it restarts. */
 const AWAY_MS = 120_000;
-/** From its first word after an absence until the cloud knows all the rest. */
+/** How long it takes from the first report after a restart until the cloud has all the others. */
 const ALL_TOLD_MS = 5000;
 
 const isInstalling = ({ deviceInfo }: Ew550Ext) =>
   deviceInfo.connected !== false && ['P_UPGRADE', 'P_BOOT'].includes(deviceInfo.status?.workStatus ?? '');
 
-/** The press fetches and installs its firmware by itself: the update of the app's dialog starts and follows it. */
+/** The press fetches and installs its firmware by itself. The app's dialog only starts the update and follows it. */
 export class Ew550Firmware extends FirmwareService {
   declare readonly ext: Ew550Ext;
   override way = { ...standardWay, settleMs: 0, needsLan: false, download: { from: 0, span: 0, most: 0 } };
 
   private lastUpgrade?: UpgradeProgress;
 
-  /** Has the press fetch a package. */
+  /** Tells the press to fetch a package. */
   async order(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
     const { ext } = this;
     const { url, id = this.mainFirmware } = update?.files?.[0] ?? {};
     if (!update || !url) throw new Error('[EW550 Ext] updateFirmware failed: missing firmware url');
-    // It may have been found for the machine that was the current one before.
+    // The update may have been found for another machine, which was the current one before.
     if (id !== this.mainFirmware)
       throw new Error(`[EW550 Ext] updateFirmware failed: ${id} is not for a press`);
     const running = ext.pendingFirmwareTargetVersion;
-    // The end of one that was lost before would pass for the end of this one.
+    // The end of an earlier update, whose connection was lost, would pass for the end of this one.
     const lost = isInstalling(ext) ? undefined : this.lastUpgrade;
     if (lost) this.lastUpgrade = undefined;
     ext.pendingFirmwareTargetVersion = update.latestVersion || null;
@@ -43,7 +43,7 @@ export class Ew550Firmware extends FirmwareService {
       await ext.apis!.updateFirmware!({ data: { url } });
     } catch (error) {
       const failure = orderFailure(error);
-      // Another one may be under way, which installs what it was started with.
+      // Another update may be running, which installs its own version.
       if (!(failure instanceof UnansweredError)) {
         ext.pendingFirmwareTargetVersion = running;
         this.lastUpgrade ??= lost;
@@ -52,24 +52,24 @@ export class Ew550Firmware extends FirmwareService {
     }
   }
 
-  /** One that turns idle has told no end. */
+  /** A press that becomes idle has not reported how the update ended. */
   noteProgress({ upgrade }: CloudStatus): void {
     if (upgrade && upgrade.status !== 'idle') this.lastUpgrade = upgrade;
   }
 
-  /** Of an update that was only just ordered nobody has heard the beginning, and would hear no end. */
+  /** For an update that was only just ordered when the link was lost: its start was missed, so its end would be, too. */
   noteLostLink(): void {
     if (!this.ext.pendingFirmwareTargetVersion || this.lastUpgrade?.status === 'running') return;
     this.lastUpgrade = { status: 'running', progressPercent: 0, totalCount: 1, currentCount: 1 };
   }
 
-  /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
+  /** A press that loses its power or the phone during an update doesn't report afterwards how that ended. */
   endLostUpdate(isAllTold = false): void {
     const { ext, lastUpgrade } = this;
     const { workStatus } = ext.deviceInfo.status ?? {};
     if (!workStatus || workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
     const isDone = this.runs(ext.pendingFirmwareTargetVersion);
-    // It may have begun and ended while nobody listened.
+    // The update may have begun and ended while the app was not connected.
     if (!isDone && lastUpgrade?.status !== 'running') return;
     if (!isDone && !isAllTold) return void this.endWhenAllIsTold();
     const { progressPercent = 100, totalCount = 1, currentCount = 1 } = lastUpgrade ?? {};
@@ -82,25 +82,25 @@ export class Ew550Firmware extends FirmwareService {
     ext.handleOtaUpgrade({ upgrade });
   }
 
-  /** Until then the cloud may still name the version that the press had before. */
+  /** The cloud may still name the old version for a moment, so this waits until it has all reports. */
   private readonly endWhenAllIsTold = singleFlight(async () => {
     const { ext, clock, logger } = this;
     await clock.sleep(ALL_TOLD_MS);
     await askTwice(async () => ext.apis?.getAllDeviceInfo?.()).catch((error) =>
       logger.error('fm:no version after a lost update', error),
     );
-    // Without a connection the next one brings the end.
+    // If the link is lost again, the next connection ends the update.
     if (ext.connected) this.endLostUpdate(true);
   });
 
-  /** Nothing comes to the phone. */
+  /** The phone downloads nothing, as the press fetches the package itself. */
   override async download(): Promise<DownloadedFirmware[]> {
     return (this.upgradeSource?.files ?? []).map((file) => ({ ...file, blob: new Blob() }));
   }
 
   /**
-   * A lost link decides nothing: the press goes on without the phone, and tells its version once it is back. A sleep of
-   * the phone doesn't count.
+   * A lost link doesn't fail the update: the press goes on without the phone, and reports its version when it is back. Time
+   * in which the phone sleeps doesn't count.
    */
   override async upload({ onProgress }: { onProgress: OnShare }): Promise<true> {
     const { ext, way } = this;
@@ -124,7 +124,7 @@ export class Ew550Firmware extends FirmwareService {
           progress: number;
         };
         absence?.end();
-        // It fetches the package itself, over a Wi-Fi that may be slow. One that begins again and again gets nowhere.
+        // The press fetches the package over a Wi-Fi that may be slow. One that starts again and again makes no progress.
         const reached = 100 * (currentCount || 1) + progress;
         if (reached > furthest) {
           limit.end();
@@ -160,12 +160,12 @@ export class Ew550Firmware extends FirmwareService {
     }
   }
 
-  /** It has told the end of the update. */
+  /** The press has already reported the end of the update. */
   override async checkFirmwareVersion(): Promise<boolean> {
     return this.runs(this.upgradeSource?.latestVersion);
   }
 
-  /** The press may name its version in full, and the package in short. */
+  /** The press may report its version in full, while the package names it in short. */
   private runs(target?: string | null): boolean {
     const { version } = this.ext.deviceInfo;
     return !!version && !!target && isInstalled(version, target);

@@ -19,22 +19,25 @@ import {
   materialsOf,
 } from './modes';
 
-/** Some firmware never answers what it tells by itself. */
+/** How long to wait for an answer, as some firmware only reports its configuration by itself. */
 const ANSWER_MS = 3000;
-/** So soon behind a write the machine tells what it has now. */
+/** After a write, the machine usually reports its new configuration within this time. */
 const TOLD_MS = 3000;
-/** Later the native caller would no longer hear of a second attempt. */
+/** After this time, the native caller no longer waits for a second attempt. */
 const RETRY_MS = 25_000;
-/** By then he has heard of a failure, and somebody may be pressing with what he has set by hand. */
+/**
+ * After this time a write is no longer sent: the user was told that it failed, and may already be pressing with values that
+ * he has set at the machine.
+ */
 const LATEST_MS = { usual: 60_000, ofMaterials: 120_000 };
 
-/** The machine doesn't have the glyphs yet that the write relies on. */
+/** Whether the machine has refused a write because it still lacks the glyphs for it. */
 function isFontNotReadyError(error: unknown): boolean {
   const { code, status, message } = (error ?? {}) as Record<'code' | 'status' | 'message', unknown>;
   return numericCode({ code: code ?? status }) === 428 || /font supplement not ready/i.test(String(message));
 }
 
-/** When a write was tapped, and what its user saw. */
+/** When the user ordered a write, and which materials he saw then. */
 interface Tap {
   at: number;
   seen: ModeConfigs;
@@ -48,14 +51,16 @@ const choosesMaterial = (write: ConfigWrite) => ew550Modes.some((mode) => write[
 
 /** What the press does in each of its modes, and with which materials. */
 export class ProcessConfigs {
-  /** A second write would replace the glyphs that the first one still needs. */
+  /** One write after the other: a second one would replace the glyphs that the first still needs. */
   private readonly writes = new AsyncQueue();
-  /** It takes what it is told, and has left the last question unanswered. */
+  /** The press accepts writes, but has not answered the last question. */
   private isMute = false;
-  /** What was known when the last write left. */
+  /** The configuration that was known when the last write was sent. */
   private before: ModeConfigs = {};
   private lastQuestion = 0;
-  /** By the answer to which question a mode is known. What the machine tells by itself has none. */
+  /**
+   * For each mode's configuration: the number of the question that it answers. What the machine reports by itself has none.
+   */
   private readonly questions = new WeakMap<object, number>();
 
   constructor(private readonly ext: Ew550Ext) {}
@@ -64,7 +69,7 @@ export class ProcessConfigs {
     return extractConfigMirror(this.ext.deviceInfo);
   }
 
-  /** Kept where the machine has told them. */
+  /** Stores the modes in the same place in which the machine has sent them. */
   private keep(modes: ModeConfigs): void {
     const { config } = this.ext.deviceInfo;
     this.ext.updateDeviceInfo(isRecord(config) ? { config: { ...config, ...modes } } : modes);
@@ -85,7 +90,9 @@ export class ProcessConfigs {
     ext.emitExtMsg('ext:native:toast', { text: 'device.ew550.fontTruncated', type: 'warning' });
   }
 
-  /** The machine has taken the write, whatever becomes of its picture here. */
+  /**
+   * Updates the known configuration after the machine has accepted a write. If that fails, the write still counts as done.
+   */
   private mirrorProcessConfigs(written: ConfigWrite): void {
     const { known, before } = this;
     try {
@@ -95,9 +102,10 @@ export class ProcessConfigs {
       const isToldOtherwise = modes.some((mode) => isTold(mode) && !isSameData(known[mode], changed[mode]));
       const untold = writtenModes(written).filter((mode) => !isTold(mode));
       if (modes.length) this.keep(changed);
-      // It may keep to a limit of its own, and heat to less than was written.
+      // The press reports other values than were written: it may have a limit of its own, and heat to less.
       if (isToldOtherwise) this.readAgain();
-      // Or it has only acknowledged the write, and goes on with what it had: hotter, or starting by itself.
+      // If no report follows, the press may only have confirmed the write, and go on with its old values: hotter, or
+      // starting by itself.
       const shown = { ...this.known };
       const isUntold = () => untold.some((mode) => this.known[mode] === shown[mode]);
       if (untold.length) startLimit(TOLD_MS, () => isUntold() && this.readAgain());
@@ -111,19 +119,19 @@ export class ProcessConfigs {
     const attempt = async () => {
       let isAnswered = true;
       if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
-      // Of what another phone or somebody at the press has put there, the report may be lost.
+      // Another phone, or somebody at the press, may have changed the materials, and the report have got lost.
       else if (changesMaterials(configs) || choosesMaterial(configs)) isAnswered = await this.isAnswering();
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
       const isOutdated = () => meansFormerMaterial(configs, tap.seen, this.known);
-      // The report of a new material may be late or lost.
+      // Reads again before the write is refused, as the report of a new material may be late or lost.
       if (isOutdated()) await this.read(() => ext.apis!.getConfigs!()).catch(() => undefined);
       const latest = changesMaterials(configs) ? LATEST_MS.ofMaterials : LATEST_MS.usual;
       if (Date.now() - tap.at > latest) raiseCommonError(CommonError.OPERATION_FAIL);
-      // Another phone, or somebody at the press, has put another material there.
+      // Another phone, or somebody at the press, has put another material into the slot.
       if (isOutdated()) raiseCommonError(CommonError.OPERATION_FAIL);
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
-      // Behind a gap of the network it may answer again.
+      // Only if the write was accepted: otherwise the network has probably failed, and the press may answer again later.
       if (!isAnswered && !refusal) this.isMute = true;
       return { plan, refusal };
     };
@@ -146,7 +154,7 @@ export class ProcessConfigs {
     return second.plan;
   }
 
-  /** A press that never answers is asked all the same, but holds no further choice up. */
+  /** A press that never answers is still asked, but later writes don't wait for it. */
   private isAnswering(): Promise<boolean> {
     const read = this.readAnew().then(() => {
       this.isMute = false;
@@ -157,21 +165,24 @@ export class ProcessConfigs {
     );
   }
 
-  /** The new font covers all names of the press: one that this phone has not read would turn into boxes. */
+  /**
+   * Reads the configuration before new glyphs are made. The new font only covers the names that this phone knows, so any
+   * other name would turn into boxes.
+   */
   private async readAnew(): Promise<void> {
     const read = await this.read(() => this.ext.apis!.getConfigs!());
-    // Some firmware only tells them by itself.
+    // Some firmware only reports its configuration by itself.
     const isKnown = [read, this.known].some((configs) => Object.keys(configs).length);
     if (!isKnown) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  /** What the machine has told by itself since it was asked is newer than its answer. */
+  /** Reads the configuration. What the machine has reported since the question is newer than its answer. */
   private async read(ask: () => Promise<unknown>): Promise<ModeConfigs> {
     const before = { ...this.known };
     const question = ++this.lastQuestion;
     const read = extractConfigMirror(await ask());
     const { known } = this;
-    // The late answer to an older question is no news.
+    // If the known configuration is the late answer to an older question, this one is newer.
     const isOlder = (config?: object) => Boolean(config && this.questions.get(config)! < question);
     const newest = Object.entries(read).filter(
       ([mode]) => isMode(mode) && (known[mode] === before[mode] || isOlder(known[mode])),
@@ -192,16 +203,16 @@ export class ProcessConfigs {
       await this.ext.apis!.setConfigs({ data });
       return undefined;
     } catch (error) {
-      // Also a refusal may only be that of the cloud, which has waited too long for the press.
+      // The refusal may come from the cloud, which has waited too long for the press: the material may still be there.
       const mayBeThere = counts.length > 0;
       if (mayBeThere && (await this.hasAdded(data, counts))) return undefined;
-      // It may have taken a hotter material, and its report be lost with its answer.
+      // The press may have taken a hotter material, although its answer and its report got lost.
       this.readAgain();
       return { error };
     }
   }
 
-  /** Who hears of a failure adds his material once more, and the press would have it twice. */
+  /** Whether the new materials are there although the write has failed: told of a failure, the user adds them again. */
   private async hasAdded(write: ConfigWrite, before: ReturnType<typeof countWhereAdded>): Promise<boolean> {
     const read = extractConfigMirror(
       await askTwice(() => this.ext.apis!.getConfigs!()).catch(() => undefined),
@@ -213,7 +224,7 @@ export class ProcessConfigs {
   private async verifyMaterialNamesWritten(written: ConfigWrite): Promise<void> {
     const { ext } = this;
     ext.emitFontProgress('VERIFYING');
-    // The material is there: who hears that this has failed adds it again.
+    // Asked twice, as the material is there: if this fails, the user adds it again.
     const read = await this.read(() => askTwice(() => ext.apis!.getConfigs!()));
     if (!Object.keys(read).length) {
       ext.logWarn('the names were not read back: no configuration came');

@@ -22,7 +22,7 @@ export const DEFAULT_PROCESS_CONFIGS: Record<Ew550Mode, ModeConfig> = {
   hotpress: sampleOf('hotpress'),
   hotbake: sampleOf('hotbake'),
   hotsublimation: sampleOf('hotsublimation'),
-  // It always waits for its user.
+  // The vacuum mode has no `autoStart`, as it always waits for its user.
   vacuum: sampleOf('vacuum', {}),
   vacuumsublimation: sampleOf('vacuumsublimation', { autoStart: true, framePreHeatTime: 900 }),
 };

@@ -12,7 +12,7 @@ import type { UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { MachineSettings } from './ew550-ext';
 import type { Ew550Status } from './work-status';
 
-/** From its sign-in at the cloud to its first reports, and until it takes orders. */
+/** How long the press takes after its sign-in until its first reports, and until it accepts orders, in ms. */
 const BACK_MS = 300;
 const BOOT_MS = 1500;
 
@@ -34,7 +34,7 @@ function pressWays(machine: Machine): MachineWays {
     const workStatus = switches.pressing ? 'P_WORKING' : 'P_IDLE';
     setStatus({ workStatus: switches.overheated ? 'P_ERROR' : workStatus });
   };
-  /** It takes nothing new then, whatever it is asked. */
+  /** While it is busy, the press refuses every order. */
   function assertFree(): void {
     if (status.workStatus !== 'P_IDLE') throw new MachineRefusal(503, `the press is at ${status.workStatus}`);
   }
@@ -73,10 +73,10 @@ function pressWays(machine: Machine): MachineWays {
   });
 
   return {
-    /** The cloud keeps what the press told last. One that is back tells all anew, a moment later. */
+    /** The cloud keeps the last reports of the press. After a restart the press sends them all again, a moment later. */
     lastReports: () => (heard ??= describe()),
     info: {
-      // Only what is on its screen.
+      // The press only shows its address on its own screen.
       ip: undefined,
       get firmware() {
         const { version } = machine.firmware;

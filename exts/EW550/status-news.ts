@@ -2,17 +2,17 @@ import { failureText } from '@/common/failure-text';
 import { backoff, hasPassed, singleFlight, startLimit, withTimeout } from '@/common/timing';
 import type { Ew550Ext } from './ew550-ext';
 
-/** So long behind a report the cloud may still tell the one before. */
+/** For this long after a report, the cloud may still answer with the state before it. */
 const NEWS_MS = 3000;
-/** Whoever waits for the state of the press goes by the known one then. */
+/** After this time, a caller that waits for the state goes on with the known one. */
 const ANSWER_MS = 3000;
-/** So long a press may tell nothing before the cloud is asked, and asked again. */
+/** How long the press may be silent before the cloud is asked for its state. The time grows with each question. */
 const SILENCE = { base: 10_000, cap: 120_000 };
 
 /**
- * When the press has told its state, and whether it may have changed since. A report can be lost, and the state before it
- * would hold as long as the connection does: a press that has long ended its work would refuse everything, and one that
- * heats would be shown as idle.
+ * Knows when the press has last reported its state, and asks for it after a silence. If a report got lost, the old state
+ * would otherwise stay as long as the connection: a press that has finished would refuse everything, and one that heats
+ * would be shown as idle.
  */
 export class StatusNews {
   private toldAt = Number.NEGATIVE_INFINITY;
@@ -40,7 +40,7 @@ export class StatusNews {
     return withTimeout(this.ask(), ANSWER_MS).catch(() => undefined);
   }
 
-  /** A late answer would pass for that to the next question. */
+  /** One question at a time, as a late answer would pass for the answer to the next question. */
   private readonly ask = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     if (!ext.connected) return;

@@ -2,13 +2,16 @@ import { hasPassed, startLimit } from '@/common/timing';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
 
-/** So long its alarm may come behind the state, and so long ahead of it. */
+/** The alarm of an error state may come this long after the state, or this long before it. */
 const ALARM_MS = 5000;
-/** Who has heard nothing for so long, as in a sleep of the phone, may find the press at another error. */
+/** After so long without a report, for instance while the phone slept, the press may be in another error. */
 const GAP_MS = 300_000;
 const ERROR: Ew550WorkStatus = 'P_ERROR';
 
-/** A press in its error state whose alarm was lost, or came before the phone did: somebody has to look after it all the same. */
+/**
+ * Raises an alarm for a press in its error state if its own alarm got lost, or came before the phone was connected. In any
+ * case somebody has to look after the press.
+ */
 export class UntoldError {
   private alarmAt = Number.NEGATIVE_INFINITY;
   private workStatus?: Ew550WorkStatus;
@@ -27,7 +30,8 @@ export class UntoldError {
     if (isSame && !mayBeAnother) return;
     this.workStatus = workStatus;
     const { deviceErrorManager: errors } = this.ext;
-    // Not every alarm is told to be over: one that was ignored is news when it comes again behind another state.
+    // The end of an alarm is not always reported. So with another state, an alarm that the user has ignored counts as new
+    // when it comes again.
     errors.withdrawErrors((code) => (code === ERROR && !isSame) || errors.errorIgnoreList.includes(code));
     if (workStatus !== ERROR) return;
     startLimit(ALARM_MS, () => {
@@ -35,7 +39,7 @@ export class UntoldError {
       const isTold = isUnread || !hasPassed(2 * ALARM_MS, this.alarmAt);
       if (this.workStatus !== ERROR || isTold) return;
       if (this.ext.connected) this.ext.handleDeviceAlarm({ level: 'error', type: ERROR });
-      // The next connection tells it, if it is still true.
+      // The next connection raises the alarm, if the press is still in its error state.
       else this.workStatus = undefined;
     });
   }

@@ -13,7 +13,7 @@ import { templates } from './job/templates';
 import { resolveSupportLink } from './support-links';
 
 export interface FennowDefinition extends ExtDefinition<FennowMaxExt> {
-  /** The first part of its instance ids. */
+  /** The machine's instance ids begin with it. */
   deviceCode: string;
   versionId: string;
   priority: number;

@@ -2,7 +2,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import { boardIds } from './installation';
 import { resolveSupportLink } from './support-links';
 
-/** How the phone's dialog offers an error. */
+/** How the phone's dialog shows an error. */
 interface ErrorDialog {
   troubleshootLevel: 'L1' | 'L2_specific' | 'L2_generic';
   primaryButton: 'resolved' | 'viewSolution';
@@ -14,7 +14,7 @@ interface ErrorDialog {
 
 export type DeviceErrorEntry = DeviceException & { msg: string; dialogConfig: ErrorDialog };
 
-/** By which a report finds its error. A part that is missing counts as empty. */
+/** The key by which the error of a report is found. Missing parts count as empty. */
 export const reportKey = (module = '', type = '', info: unknown = '') => [module, type, info].join('.');
 
 const solution = { primaryButton: 'viewSolution', leftButton: 'ignore', closable: true } as const;
@@ -138,7 +138,7 @@ export const deviceExceptions: Readonly<Record<string, DeviceErrorEntry>> = Obje
 
 const FLAME = reportKey('FIRE_RECOGNITION', 'FIND_EXCEPTION');
 
-/** Of a flame whose level is missing or unknown the gravest. */
+/** A flame with a missing or unknown level counts as the gravest one. */
 export function findDeviceError(key: string): DeviceErrorEntry | undefined {
   return deviceExceptions[key] ?? (key.startsWith(FLAME) ? deviceExceptions[`${FLAME}2`] : undefined);
 }

@@ -28,7 +28,7 @@ export const processingTypes: ProcessingTypeEntry[] = [
   offer('BITMAP_ENGRAVING', 'engrave', 'BITMAP', true),
 ];
 
-/** With what the host shows of each. */
+/** The processing modes, with what the host shows for each. */
 export const processingModes = [
   {
     iconName: 'new-device-group-baseplate-flat-unselected',
@@ -54,7 +54,7 @@ const kerf = { enableKerf: false, kerfDistance: 0 };
 const defocus = { defocus: false, defocus_distance: 3 };
 const raster = { density: 90, bitmapScanMode: 'zMode' };
 
-/** Of one element, by the way in which it is processed: power in percent, speed in mm/s. */
+/** The default values of an element, by the way in which it is processed: power in percent, speed in mm/s. */
 export const elementDefaults: ElementDefaults = {
   VECTOR_CUTTING: {
     ...common,
@@ -111,7 +111,7 @@ export function applyPowerDefaults(defaults: ElementDefaults, power: number): El
   return own;
 }
 
-/** The parameter set of a laser. Without one for its power there is none. */
+/** The parameter set for a laser; undefined if there is none for its power. */
 export function decideLaserPowerValue(power: unknown): 'laser_10W' | 'laser_20W' | undefined {
   if (power === 10) return 'laser_10W';
   return power === 20 ? 'laser_20W' : undefined;

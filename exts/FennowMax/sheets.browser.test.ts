@@ -30,7 +30,7 @@ test.each([
   second.unmount();
 });
 
-test('who leaves the page with the height sheet on it leaves no head at the material', async () => {
+test('the head goes up when the page is left with the height sheet open', async () => {
   const moveGoTo = vi.fn();
   const ext = reactive({
     connected: true,
@@ -52,7 +52,7 @@ test.each([
   async (_, sheet, step) => {
     const ext = reactive({
       isInUse: false,
-      // As at another phone's cross.
+      // As while the cross of another phone is being burnt.
       work: { reportedTaskId: '' },
       page: { calibModalVisible: true },
       deviceInfo: { heightSettingShow: true, currentStatus: 'IDLE' },
@@ -71,13 +71,13 @@ test.each([
     await nextTick();
     expect(text()).toContain('busy_tip');
     expect(text()).not.toContain(step);
-    // The way out stays.
+    // The button to leave stays.
     expect(document.querySelector('.fennow-sheet__header button')).not.toBeNull();
     unmount();
   },
 );
 
-test('a question whether to cancel the calibration wants an answer, and goes with its sheet', async () => {
+test('the question whether to cancel the calibration needs an answer, and closes with its sheet', async () => {
   const clock = holdTapClock();
   let confirmStop: () => void = () => undefined;
   const ext = reactive({
@@ -105,7 +105,7 @@ test('a question whether to cancel the calibration wants an answer, and goes wit
   await ask();
   const answer = (text: string) =>
     touch([...dialog()!.querySelectorAll('button')].find(({ textContent }) => textContent.includes(text))!);
-  // The second one of a double tap on "cancel" lands there: the laser would go on.
+  // The second tap of a double tap on "cancel" would hit this button, and the laser go on.
   answer('keep_calibration');
   await sleep(400);
   expect(dialog()).not.toBeNull();
@@ -172,7 +172,7 @@ test('on a low screen each step of the calibration begins at its top, and its ca
   expect(topOf(cancel!)).toBeGreaterThanOrEqual(topOf(sheet));
   next!.click();
   await expect.poll(() => sheet.scrollTop).toBe(0);
-  // The second one of a double tap doesn't pass over it.
+  // The second tap of a double tap must not skip this step.
   touch(sheet.querySelector('.fennow-sheet__content button')!);
   await nextTick();
   expect(sheet.textContent).toContain('prepare_finish_next');

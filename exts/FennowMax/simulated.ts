@@ -24,17 +24,17 @@ const configs = {
 
 /** Jobs and frames arrive as files of this type. */
 const JOB_FILE = 1;
-/** Its side in mm, and how far the head gets beyond it. */
+/** The side of the bed in mm, and how far the head gets beyond it. */
 const BED = 300;
 const REACH = 30;
 /** A whole move of the head takes no longer than this, unless the machine's times say otherwise. */
 const MOVE_MS = 200;
 /** From the probe's zero to the bed, in mm. */
 const PROBE_ZERO = 6.83;
-/** The head in the slot by its code; 0 is none. */
+/** The power of the heads in watts, by their codes. */
 const watts: Record<number, number> = { 1: 5, 2: 10, 3: 20 };
 
-/** The first firmware has one call for what moves the head and for what asks it. */
+/** The first firmware uses one call for moving the head and for asking about it. */
 const isHeadQuestion = ({ action }: Body) =>
   ['is_homeing', 'getResetInterrupt', 'get_coord'].includes(String(action));
 
@@ -185,7 +185,7 @@ function fennowWays(machine: Machine): MachineWays {
     tool = String(params.type);
     return {};
   });
-  /** It says so when its job has lost one. */
+  /** The report says so if a running job has lost the part. */
   const tellPart = (module: string, type: string) => {
     const isLoss = machine.job.phase === 'running' && ['OPEN', 'DISCONNECT'].includes(type);
     machine.notice(module, type, isLoss ? 'not work' : '');

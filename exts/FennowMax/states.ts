@@ -2,12 +2,12 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 
 type StateTable = Readonly<Partial<Record<string, MachineState>>>;
 
-/** By the type of a report, or by the mode that the machine changes to. Other words leave no state. */
+/** By the type of a report, or by the mode that the machine changes to. Others say nothing about the state. */
 export const reportStateMap: StateTable = {
   WORK_PREPARED: 'BEFORE_START',
   WORK_STARTED: 'START_PROCESS',
   WORK_PAUSED: 'PAUSE_PROCESS',
-  // The firmware spells it so.
+  // Spelled as in the firmware.
   WORK_STOPED: 'CANCEL_PROCESS',
   WORK_FINISHED: 'FINISH_PROCESS',
   CLEAN_START: 'drain',
@@ -30,10 +30,10 @@ export interface RunningState {
   curMode?: { mode?: string; subMode?: string; desc?: string | null };
 }
 
-/** In the mode "Work" it works, by whatever word: an unknown one would pass for the end of its job. */
+/** In the mode "Work" the machine always counts as working: an unknown sub-mode must not pass for the end of its job. */
 export const toMachineState = ({ curMode: { mode = '', subMode } = {} }: RunningState) =>
   runtimeModeStateMap[subMode ? `${mode}.${subMode}` : mode] ??
   (mode === 'Work' ? 'START_PROCESS' : undefined);
 
-/** A job may have null there. */
+/** During a job `desc` may be null. */
 export const isFrame = ({ curMode }: RunningState) => curMode?.desc?.startsWith('frame') ?? false;

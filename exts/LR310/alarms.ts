@@ -24,7 +24,7 @@ const CODES = [
 
 const messageKey = (code: string) => code.toLowerCase().replace(' ', '_');
 
-/** What the firmware calls by a code of its own. */
+/** The alarms for which the firmware has codes of its own. */
 export const deviceExceptions: DeviceException[] = CODES.map((code) => ({
   code,
   msg: messageKey(code),

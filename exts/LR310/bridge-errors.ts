@@ -1,6 +1,6 @@
 import type { CommonErrorEntry } from '@/ext-framework/core/checks/common-error';
 
-/** What the native screens are told of a refusal or a failure. They know the codes of both models by these names. */
+/** The codes by which the native screens know a refusal or a failure. They are the same for both models. */
 export const LR310_BRIDGE_ERRORS = {
   DEVICE_NOT_CONNECTED: { code: 'LR310_DEVICE_NOT_CONNECTED', msg: 'Device is not connected' },
   DEVICE_ERROR: { code: 'LR310_DEVICE_ERROR', msg: 'Device is in error state' },

@@ -2,7 +2,7 @@ import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import type { Lr310Ext } from './device/lr310-ext';
 import { toFlag } from './device/settings';
 
-/** The lid stops a job unless its check is switched off. One of which nothing is known may be open. */
+/** An open lid refuses a job unless its check is switched off. An unknown state counts as open. */
 export function evaluateGapCheck({
   gapCheckEnabled,
   lidOpen,
@@ -14,7 +14,7 @@ export function evaluateGapCheck({
   return { passed: false, failedKey: 'gapClose' };
 }
 
-/** By what the machine reports of its lid. It is asked where it has told nothing yet. */
+/** Goes by the last report of the lid. If there is none, the machine is asked. */
 export async function isLidInTheWay({
   deviceInfo,
   addonStatus,
@@ -24,7 +24,7 @@ export async function isLidInTheWay({
     const answer = addonStatus.gapStatus ?? (await deviceCommandPort.getPeripheralStatus())?.gapStatus;
     return typeof answer === 'boolean' ? answer : undefined;
   };
-  // Some firmware tells its switches as numbers.
+  // Some firmware sends its switches as numbers.
   const gapCheckEnabled = toFlag(deviceInfo.gapCheck);
   const lidOpen = gapCheckEnabled !== false && (await isInTheWay(ask, () => undefined));
   return !evaluateGapCheck({ gapCheckEnabled, lidOpen }).passed;

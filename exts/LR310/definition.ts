@@ -5,14 +5,14 @@ import { deviceExceptions } from './alarms';
 import type { Lr310Ext } from './device/lr310-ext';
 import { networkNew } from './wire/api';
 
-/** The record of a Sablo: its two models differ in nothing else. */
+/** The definition of a Sablo. Its two models differ in nothing else. */
 export interface SabloDefinition extends ExtDefinition<Lr310Ext> {
-  /** The first part of its instance ids. */
+  /** The machine's instance ids begin with it. */
   deviceCode: string;
   versionId: string;
   alias: string[];
   connectType: string;
-  /** Has an infrared laser beside the blue one. */
+  /** The model has an infrared laser besides the blue one. */
   hasIRLaser: boolean;
   hasHallSwitchCloudCheck: boolean;
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
 
-/** What the machine tells by itself. */
+/** A report that the machine sends by itself. */
 export interface ReportData {
   level: string;
   module: string;
@@ -24,7 +24,7 @@ function parseText(text: string): unknown {
   }
 }
 
-/** Nothing for a frame that is no report. Through the cloud a report comes wrapped. */
+/** Undefined if the frame is no report. Through the cloud, reports come wrapped. */
 export function parseReportFrame(frame: unknown, timestamp: number): ReportFrame | undefined {
   const record = typeof frame === 'string' ? parseText(frame) : frame;
   if (!isRecord(record)) return undefined;
@@ -35,11 +35,11 @@ export function parseReportFrame(frame: unknown, timestamp: number): ReportFrame
   return { type: module, data, timestamp };
 }
 
-/** The firmware knows "warnning"; whatever else is no mere notice may be graver. */
+/** The firmware writes "warnning". So every level above a notice counts as an alarm. */
 export const isAlarmReport = ({ level, module }: ReportData, alarmModules: readonly string[]): boolean =>
   !['', 'notice'].includes(level) && alarmModules.includes(module);
 
-/** A report names what it is about as a text or in a list. */
+/** A report names its subject as a text or in a list. */
 export function mentions(info: unknown, word: string): boolean {
   return (typeof info === 'string' || Array.isArray(info)) && info.includes(word);
 }

@@ -41,7 +41,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
     tell('FOCUS_STOPED');
   }
 
-  /** The move before it is stopped first. */
+  /** A new move stops the one before it. */
   async function goTo(target: number, finds: boolean): Promise<void> {
     stop();
     const move = ++moves;

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 
-/** From the machine's words to the state that is shown. Others pass through. */
+/** The state to show for the machine's own word. Other words are kept as they are. */
 export const statusMap: Readonly<Partial<Record<string, MachineState>>> = {
   MODE_CHANGE: 'MODE_CHANGE',
   P_IDLE: 'IDLE',
@@ -35,16 +35,16 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : undefine
 function modeOf({ mode = '', desc, subMode = '' }: Partial<MachineStatus>): string {
   if (mode === 'Work') {
     if (desc === 'frame' || desc === 'frameExt') return 'FRAME_WORKING';
-    // An unknown word would pass for the end of its job.
+    // An unknown sub-mode must not pass for the end of the job.
     return subMode && !Object.hasOwn(statusMap, subMode) ? 'working' : subMode;
   }
   if (mode === 'P_WORK_DONE') return 'FINISH_PROCESS';
-  // Shown as idle, but it takes no order.
+  // Shown as idle, but the machine accepts no orders.
   if (mode === 'P_UPGRADE') return 'UPGRADE';
   return mode && 'IDLE';
 }
 
-/** One word for what the machine is at; empty when it does not tell. */
+/** The machine's state in one word; empty if it doesn't tell it. */
 export function mapRuntimeMode(curMode: unknown): MachineStatus {
   const { mode, desc, subMode } = isRecord(curMode) ? curMode : {};
   const told = { mode: textOf(mode), desc: textOf(desc), subMode: textOf(subMode) };

@@ -11,7 +11,7 @@ import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { onMeasureCancelled } from '../laser/reports/laser-reports';
 import { hearLidSensor, type LidSensors } from '../laser/reports/lid-sensors';
 
-/** Two sensors watch the lid, which is closed when both say so. Later each reports for itself alone. */
+/** Two sensors watch the lid. It is closed when both say so. After this answer, each reports only for itself. */
 const readLid = ({ stateH3, stateMCU }: Record<string, unknown> = {}): LaserInfo => {
   const [gapH3, gapMCU] = [stateH3 === 'off', stateMCU === 'off'];
   return { gapH3, gapMCU, gapClose: gapH3 && gapMCU };

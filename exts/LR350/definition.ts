@@ -2,7 +2,7 @@ import { contentIdPair } from '@/ext-framework/firmware/content-ids';
 import { lr310Definition, type SabloDefinition } from '../LR310/definition';
 import { helpLink } from '../laser/installation';
 
-/** The small one, with the blue laser alone. */
+/** The small model, which only has the blue laser. */
 export const lr350Definition: SabloDefinition = {
   ...lr310Definition,
   id: 'LR350',

@@ -7,11 +7,11 @@ import { blueLaserAlarm } from './reports';
 
 const { device, data } = sabloMaxChecker;
 
-/** Of a job that was made elsewhere only the native screens know the lights, until it is on its way. */
+/** Whether the job needs the blue laser. If it was made elsewhere, only the native screens know that until it is sent. */
 async function usesBlue(ext: SabloMaxDevice): Promise<boolean> {
   const { isInGrave, jobUsage, lightUsed, programs } = ext;
   const known = Object.keys(lightUsed);
-  // Else they are those of the job before.
+  // Otherwise the known lights belong to the job before.
   const isOfJob = programs.design || isInGrave || jobUsage.isGivenForTask;
   if (known.length > 0 && isOfJob) return known.includes('blue');
   const { lights } = await resolveCurrentCanvas(ext.canvasId, ext.createLogger('[检测]'));

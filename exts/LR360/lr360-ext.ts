@@ -28,7 +28,7 @@ export class LR360Ext extends SabloMaxDevice {
     return pictures;
   }
 
-  /** It frames by the temperature of its blue laser, whose power is final. */
+  /** The framing power needs no conversion, as it already follows the temperature of the blue laser. */
   override mapPower(params: WalkBorderParams): WalkBorderParams {
     return params;
   }
@@ -40,7 +40,7 @@ export class LR360Ext extends SabloMaxDevice {
   get elementUseRedLight(): boolean {
     return Boolean(this.lightUsed.red);
   }
-  // Each upload warms the red laser up by itself. Other pages may want it earlier.
+  // Every upload warms up the red laser by itself, but other pages may need it earlier.
   preHeat = () => this.processor.preHeat();
   setPreheat = () => this.processor.preHeat();
   beforeRepeat = () => this.processor.preHeat();

@@ -17,13 +17,13 @@ export const blueLaserAlarm = ({ res }: SabloMaxDevice): DeviceException => ({
   canBeIgnoredHref: true,
 });
 
-/** Without a safety key the lid is as either sensor has told it last. */
+/** Without a safety key, the last report of either sensor counts. */
 export function takeLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
   takeKeyedLidReport(ext, report);
   if (!ext.md?.isSupport) ext.updateDeviceInfo({ gapClose: report.type === 'CLOSE' });
 }
 
-/** A fault of the blue laser keeps jobs that need it from the machine until it is over. */
+/** A fault of the blue laser blocks all jobs that need it until it is over. */
 export const lr360Reports: ReportMap<SabloMaxDevice> = {
   notice: {
     ...emergencyStopReport.notice,
@@ -42,7 +42,7 @@ export const lr360Reports: ReportMap<SabloMaxDevice> = {
       ELEMENT_ABNORMAL(ext, report) {
         if (!isBlue(report)) return undefined;
         ext.errorStatus.blueLaserAbnormality = true;
-        // Behind a new start of the app nobody knows what the job needs.
+        // After a new start of the app, nobody knows which laser the job needs.
         const needsOther = Object.keys(ext.lightUsed).length > 0 && !ext.lightUsed.blue;
         return needsOther ? undefined : lightFault(ext, blueLaserAlarm(ext));
       },

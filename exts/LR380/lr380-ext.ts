@@ -17,7 +17,7 @@ export class LR380Ext extends LR330Ext {
     return pictures;
   }
 
-  /** It frames with the power that the machine itself keeps for it, in tenths of a percent. */
+  /** Frames with the power that the machine itself stores for that, in tenths of a percent. */
   override mapPower(params: WalkBorderParams): WalkBorderParams {
     const power = commandNumber(this.deviceInfo.framePower ?? DEFAULT_FRAME_POWER, 'framePower') / 10;
     return { ...params, power };

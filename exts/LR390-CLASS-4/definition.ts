@@ -23,7 +23,7 @@ export const lr390Class4Definition: LaserDefinition = {
         name: 'getBlueLaserNTC',
         url: '/laser-head/parameter',
         data: { action: 'blue_laser', ctrl: 'get_temp' },
-        // Some firmware answers it without the record around.
+        // Some firmware answers without the outer record.
         transformResult: (answer) => answer.blue_laser_temp ?? answer.data?.blue_laser_temp,
       },
     ],

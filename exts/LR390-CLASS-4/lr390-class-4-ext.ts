@@ -11,7 +11,7 @@ import { lr390Class4Definition } from './definition';
 class Lr390Class4DeviceEvents extends Lr390DeviceEvents<Lr390Class4Ext> {
   override async onConnected(): Promise<void> {
     const { ext } = this;
-    // It decides how the lid's sensors are read.
+    // This comes first, as it decides how the lid's sensors are read.
     ext.md.checkSupportMD();
     await super.onConnected();
     ext.md.updateMode(Boolean(ext.deviceInfo.mdMode));
@@ -27,7 +27,7 @@ class Lr390Class4DeviceEvents extends Lr390DeviceEvents<Lr390Class4Ext> {
   }
 }
 
-/** The open edition: with a key, and a laser whose temperature tells how bright it frames. */
+/** The open edition. It has a safety key, and the temperature of its laser decides how bright it frames. */
 export class Lr390Class4Ext extends Lr390Ext {
   override events: Lr390DeviceEvents = new Lr390Class4DeviceEvents(this);
   override md: SabloMaxMdModeManager = new SabloMaxMdModeManager(this);

@@ -3,7 +3,7 @@ import { pictures } from './pictures';
 
 const helpOnly = { canBeIgnored: false, canBeIgnoredHref: true };
 
-/** Alarms that reports and checks raise, by the flag that the machine's report leaves. */
+/** The alarms of the UV laser, by the flag that a report of the machine sets. Reports and checks raise them. */
 export const uvLaserErrors = {
   uvLaserTempHigh: {
     code: 'LASER_HEAD',
@@ -25,7 +25,7 @@ export const uvLaserErrors = {
 
 export type UvLaserError = keyof typeof uvLaserErrors;
 
-/** A hint: the job goes to the machine all the same. */
+/** Only a hint: the job is sent all the same. */
 export const smokingFanMissing: DeviceException = {
   code: 'SMOKING_FAN',
   title: 't7k_exhaust_fan_installation',

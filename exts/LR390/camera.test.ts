@@ -121,7 +121,7 @@ test.each([{ code: 1 }, { code: 0, data: { measure_z: null } }])(
   },
 );
 
-test('the photo of the blue frame leaves them so too, also when it fails', async () => {
+test('the photo of the blue frame leaves the lights as the user has set them, also when it fails', async () => {
   const { ext, last, lights } = createLaser();
   vi.spyOn(ext.camera, 'onlyGetBgImg').mockRejectedValue(new Error('no photo'));
   await expect(ext.camera.calibrationComposeForPassThrough()).rejects.toThrow('no photo');

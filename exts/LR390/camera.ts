@@ -7,10 +7,10 @@ import { LocalInfraredCamera } from '../laser/camera/local-infrared-camera';
 
 const SHARP = 170;
 const SHARPEN_MS = 1000;
-/** Until the blue light shows as the exposure wants it. */
+/** How long the blue light needs to be visible as the exposure requires, in ms. */
 const TRACE_MS = 1000;
 
-/** The machine has two eyes: stream "0" sees the bed, stream "1" the spot by which the focus is measured. */
+/** The machine has two cameras: stream "0" shows the bed, stream "1" the spot by which the focus is measured. */
 export class Lr390Camera extends LocalInfraredCamera {
   protected override readonly spotView = { exp: 10, exp_time: 20, stream: '1' };
 
@@ -18,12 +18,12 @@ export class Lr390Camera extends LocalInfraredCamera {
     return this.ext.apis!.setSharpness!({ data: { sharpness: isOn ? SHARP : 0 } });
   }
 
-  /** The camera shall be plain again, but nothing waits for it. */
+  /** Switches the sharpening off. Nothing waits for that. */
   endSharpness(): void {
     this.switchSharpness(false).catch((error) => this.logger.error('setSharpness', error));
   }
 
-  /** Only photos in which something is looked for are sharpened. */
+  /** Only photos on which something has to be found are sharpened. */
   override async takeGlobalPhoto({ useSharpness = false, ...photo }: PhotoOptions = {}): Promise<Blob> {
     this.logger.info('takeGlobalPhoto useSharpness ==>', useSharpness);
     await this.switchSharpness(useSharpness);
@@ -43,7 +43,7 @@ export class Lr390Camera extends LocalInfraredCamera {
     return this.ext.zqm.lr340AutoFocusSync({ urlIp });
   }
 
-  /** How high the material is, in mm. While the zero is calibrated, the old one doesn't count. */
+  /** How high the material is, in mm. While the zero is being calibrated, the old one is ignored. */
   override async preciseFocus(isCalibrating = false): Promise<number> {
     if (isCalibrating) return this.measureHeight();
     const [height] = await Promise.all([this.measureHeight(), this.ext.renewSettings()]);
@@ -54,17 +54,19 @@ export class Lr390Camera extends LocalInfraredCamera {
     return this.ext.zqm.lr340MeasureLOCALSync(paths);
   }
 
-  /** By the spot of the blue laser, which is a pointer again after a success, and off whatever else comes. */
+  /**
+   * Measures by the spot of the blue laser. After a success that becomes a pointer again, in all other cases it goes off.
+   */
   protected override async measureHeight(): Promise<number> {
     const { ext } = this;
     assertStillClosed(ext);
-    // By the time the phone wakes somebody may look into the light.
+    // The phone may have slept, so by now somebody may look into the light.
     if (ext.turns.haveMovesLapsed) ext.orders.refuseLapsed();
     const { runs, control, deviceInfo } = ext;
     const log = (error: unknown) => this.logger.error('blue laser', error);
     const run = runs.begin('blueSpot', { second: 'beside' });
     let isWanted = true;
-    // The photo may still take long, and the laser would burn all the time.
+    // Switches the laser off at once, as the photo may still take long, and the laser would burn all the time.
     const putOut = () => {
       isWanted = false;
       run.end().catch(log);
@@ -76,7 +78,8 @@ export class Lr390Camera extends LocalInfraredCamera {
       await run.borrow(this.states.blueLaser, deviceInfo.customFocusPower ?? 0).catch(log);
       const height = await super.measureHeight();
       await run.end().catch(log);
-      // It was measured without the light, and whoever has left the machine would leave the pointer lit.
+      // The light was switched off during the measurement, so the result is wrong. And if the user has left, nobody would
+      // switch the pointer off.
       if (!isWanted) throw new Error(FOCUS_FAILED);
       await control.lightBluePointer().catch(log);
       return height;
@@ -89,7 +92,7 @@ export class Lr390Camera extends LocalInfraredCamera {
 
   // The blue frame on the bed.
 
-  /** Takes the bed while the blue laser goes on framing. */
+  /** Photographs the bed while the blue laser goes on framing. */
   async calibrationComposeForPassThrough({ exposure = 1 } = {}): Promise<true> {
     const photo = { waitTime: TRACE_MS, exposure, keepLaser: true };
     this.notifyTakePhotoProgress(0, true);

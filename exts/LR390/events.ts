@@ -6,7 +6,7 @@ import type { Lr390Ext } from './lr390-ext';
 
 const POWERS_FILE = 'local_ir_S.json';
 
-/** What the machine keeps for its blue laser: of the focus measurement, and of long and short frames. */
+/** The powers that the machine stores for its blue laser: S for the focus measurement, F for long and L for short frames. */
 type Powers = Partial<Record<'S' | 'F' | 'L', number>>;
 
 export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDeviceEvents<E> {
@@ -18,12 +18,12 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
     await this.takeFiles();
   }
 
-  /** One that only the cloud had reached may hand its files over now; or else the first answer got lost. */
+  /** Files may be missing because their answer got lost, or because the machine was only reachable through the cloud. */
   async takeMissingFiles(): Promise<void> {
     if (this.lacksFiles) await this.takeFiles();
   }
 
-  /** Takes in what the machine keeps of its lights. Without that it is connected all the same. */
+  /** Reads what the machine stores about its lights. The connection also works without it. */
   protected async takeFiles(): Promise<void> {
     this.lacksFiles = false;
     await this.takePowers();
@@ -40,13 +40,13 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
   private async readPowers(): Promise<Powers> {
     try {
       const params = { filename: POWERS_FILE };
-      // The focus is measured by them before any job asks again.
+      // Asked twice, as the focus is measured with these powers before any job asks again.
       const ask = () => this.ext.apis!.downLoadConfig!<Powers | undefined>({ params });
       return (await askAgainIfEmpty(ask)) ?? {};
     } catch (error) {
       this.ext.logError('downLoadConfig', POWERS_FILE, error);
       this.lacksFiles = true;
-      // What it has told before still holds.
+      // What the machine has told before still counts.
       const { customFocusPower: S, smallWalkBorderPower: L, largeWalkBorderPower: F } = this.ext.deviceInfo;
       return { S, L, F };
     }

@@ -5,7 +5,7 @@ import { smokingFanMissing } from './alarms';
 import type { Lr390Ext } from './lr390-ext';
 
 export class Lr390GcodeBuilder extends SabloMaxGcodeBuilder {
-  /** The machine's own powers count, not the user's. Without a job the outline passes for a long one. */
+  /** Uses the machine's own powers, not the user's. Without a job, the outline counts as a long one. */
   override getWalkBorderParams(outline = this.ext.dataParser?.boundingRect): WalkBorderParams {
     const length = outline ? 2 * (outline.width + outline.height) : Number.POSITIVE_INFINITY;
     return this.gcodeConfig.framing!(this.getWalkBorderSettings(), this.ext.deviceInfo, length);
@@ -24,7 +24,7 @@ export class Lr390Processor extends SabloMaxProcessor {
     super(ext);
   }
 
-  /** Without its files the machine frames with another power, or beside the place of the job. */
+  /** Without these files, a frame would have the wrong power, or lie beside the place of the job. */
   override async beforeGenerate(): Promise<void> {
     await Promise.all([super.beforeGenerate(), this.ext.events.takeMissingFiles()]);
   }

@@ -36,7 +36,7 @@ export class Lr390Ext extends SabloMaxDevice {
     return '001';
   }
 
-  /** The power that it frames with is final. */
+  /** The framing power needs no conversion. */
   override mapPower(params: WalkBorderParams): WalkBorderParams {
     return params;
   }
@@ -47,13 +47,16 @@ export class Lr390Ext extends SabloMaxDevice {
     if (localConnected && !wasLocal) void this.events.takeMissingFiles();
   }
 
-  /** Also through the cloud: nobody may start a job under an open lid. */
+  /** Also asked through the cloud, as nobody may start a job with an open lid. */
   override async getAddonStatus(): Promise<LaserInfo> {
     const { smokingFanStatus, gapStatus } = this.apis!;
     return mergeInfos(await Promise.all([smokingFanStatus!<LaserInfo>(), gapStatus!<LaserInfo>()]));
   }
 
-  /** Also of a fan that has gone while nobody heard of it: the job goes on, and its smoke stays in the machine. */
+  /**
+   * Also raises the alarm for a fan that was removed while the machine was disconnected: the job goes on, and its smoke
+   * stays in the machine.
+   */
   override updateDeviceInfo(info: LaserInfo): void {
     const { smokingFanStatus: before } = this.deviceInfo;
     super.updateDeviceInfo(info);

@@ -73,7 +73,7 @@ test('an alarm of the UV laser waits for the next job, until the machine is conn
   expect(raise).not.toHaveBeenCalled();
   ext.orders.begin('job');
   await expect(upload()).rejects.toMatchObject({ key: 'uvLaserTempHigh' });
-  // The machine repeats it.
+  // The machine repeats its report.
   hear();
   expect(raise.mock.calls).toEqual([[expect.objectContaining({ title: 't7k_uv_laser_overtemperature' })]]);
 
@@ -100,7 +100,7 @@ test('a job that loses its exhaust fan is told of it until that is back', () => 
   expect(withdraw).toHaveBeenCalledWith('SMOKING_FAN');
 });
 
-test('so it is when the fan was taken off, or put back, while the phone slept', async () => {
+test('the same holds when the fan was taken off, or put back, while the phone slept', async () => {
   const fan = { smokingFanStatus: true };
   const ext = createLaser('CLASS-1', { smokingFanStatus: () => ({ ...fan }) });
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
@@ -160,7 +160,7 @@ test('a machine that only the cloud has reached tells its powers once it is in t
   await vi.waitFor(() => expect(ext.deviceInfo.customFramePower).toBe(90));
 });
 
-test('a machine whose files got lost at the connection is asked again ahead of a frame', async () => {
+test('a machine whose files got lost at the connection is asked for them again before a frame', async () => {
   const downLoadConfig = vi.fn().mockRejectedValue(new Error('timeout'));
   const ext = createLaser('CLASS-1', { downLoadConfig });
   await ext.onConnected();

@@ -5,7 +5,7 @@ import { cameraAlarm, onMeasureCancelled } from '../laser/reports/laser-reports'
 import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
 import { type UvLaserError, uvLaserErrors } from './alarms';
 
-/** Outside of a job the alarm waits for the check of the next one. */
+/** Outside of a job, the check before the next one raises the alarm. */
 const raise = (name: UvLaserError) => (ext: SabloMaxDevice) => {
   ext.errorStatus[name] = true;
   return lightFault(ext, uvLaserErrors[name]);

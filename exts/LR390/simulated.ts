@@ -5,7 +5,7 @@ import { laserWays } from '../laser/simulated';
 
 const lensDelays = () => ['small', 'big'].map((lensType) => ({ lensType, para: { openLaserDelay: 0 } }));
 
-/** An ultraviolet laser that frames with a blue one. `edition` is what its edition tells of itself beside the rest. */
+/** An ultraviolet laser that frames with a blue one. `edition` holds the fields that only its edition tells. */
 export function lr390Ways(machine: Machine, edition: object = {}): MachineWays {
   const ways = laserWays(machine, { side: 200, camera: { x: 0.8, y: -0.5 }, plane: 6 });
   const switches = Object.assign(ways.switches!, {

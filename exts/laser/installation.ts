@@ -25,13 +25,13 @@ export const safetyKeySkus = {
   'LR390-CLASS-4': ['P1039000401', 'P1039000402'],
 };
 
-/** Of the maker's shop, which also keeps what belongs to single machines. */
+/** The address of the maker's shop, which also stores files of single machines. */
 export const storeService = (environment: string) => `${CLOUD}/${environment}/store`;
 
-/** By it the phone finds the holes of a bed. */
+/** The model by which the phone finds the holes of a bed. */
 export const holeModel = `${CLOUD}/models/lr390_hole_unet.onnx`;
 
-/** Where the correction of each machine's camera goes, and by which key of the environment. */
+/** Where the correction of each machine's camera is stored, and the key for each environment. */
 export const cameraCorrections = {
   scene: 'consistency-calibration',
   appKeys: {
@@ -41,6 +41,6 @@ export const cameraCorrections = {
     production: 'r7Hw2Bx9Uc4M',
     production_cn: 'e6Pa3Ks5Yv8T',
   } as Partial<Record<string, string>>,
-  /** Lets the machine's record be read and written without a user. */
+  /** With this token, the machine's record can be read and written without a signed-in user. */
   staticToken: 'c4Mf9Zq2Ej',
 };

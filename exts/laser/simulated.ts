@@ -46,7 +46,7 @@ const DELAYS = {
 
 const motionDelays = () => ['red', 'blue'].map((type) => ({ type, para: DELAYS }));
 
-/** Changes that show nowhere on a simulated machine. */
+/** For changes that have no visible effect on a simulated machine. */
 const accept = command(() => ({}));
 
 const sabloMaxBed = { side: 220, camera: { x: 0, y: 0 } };

@@ -37,7 +37,7 @@ export interface AirAssistSettings {
   cut?: number;
 }
 
-/** The air flow for cutting and for scoring, or nothing without an air assist. */
+/** The air flow for cutting and for scoring; undefined without an air assist. */
 export function airAssistValues(
   config: AirAssistConfig,
   { hardwareUsable, v2Usable, score, cut }: AirAssistSettings,

@@ -1,19 +1,19 @@
 type Point = [x: number, y: number];
-/** From one point to another, by the control points between them. */
+/** A line or curve from one point to another, with its control points between them. */
 type Stroke = Point[];
 
 const NUMBER = /[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?/g;
 const UNKNOWN = /[^\sMLQCZ\d.,e+-]/;
-/** How many points belong to a stroke, besides its start. */
+/** How many points a stroke has, besides its start. */
 const DEGREES: Record<string, number> = { M: 1, L: 1, Q: 2, C: 3 };
-/** In place of a curve. */
+/** How many straight pieces replace a curve. */
 const CHORDS = 12;
-/** In mm: the points of drawings are rounded, and so never quite on a slanted line. */
+/** In mm. Anything thinner has no area: the points of drawings are rounded, so they never lie exactly on a slanted line. */
 const NO_THICKNESS = 0.01;
 
 /**
- * A straight line has no area, and neither have letters that are drawn there and back, as those of some fonts. They would
- * be missing from what is engraved: they get the width of one engraved line.
+ * Gives lines without an area the width of one engraved line, as they would otherwise be missing from an engraving. Straight
+ * lines have no area, and neither have the letters of some fonts, which are drawn there and back.
  */
 export function withWidth(pathData: string, width: number, letters?: readonly Letter[]): string {
   return partsOf(pathData, letters)
@@ -21,7 +21,7 @@ export function withWidth(pathData: string, width: number, letters?: readonly Le
     .join('');
 }
 
-/** Of a text, in the order of its path. */
+/** A letter of a text. The letters are in the order of the text's path. */
 export interface Letter {
   dPath?: string;
 }
@@ -29,20 +29,20 @@ export interface Letter {
 const contoursIn = (pathData: string) => pathData.split('M').slice(1);
 
 /**
- * A font may have bare letters beside round ones, which have an area, and letters with a bare stem below a round dot. What is
- * no text, or has been welded, stays whole.
+ * Splits the path of a text into its contours. In one font, some letters may have an area and others not, or a letter may
+ * have a bare stem below a round dot. Other paths, and welded texts, stay whole.
  */
 function partsOf(pathData: string, letters: readonly Letter[] = []): string[] {
   const contours = contoursIn(pathData);
   const count = letters.reduce((sum, { dPath = '' }) => sum + contoursIn(dPath).length, 0);
-  // A path that counts from point to point has none of them.
+  // A path with relative commands contains no such contours.
   const isText = count > 0 && count === contours.length;
   return isText ? contours.map((contour) => `M${contour}`) : [pathData];
 }
 
 function partWithWidth(pathData: string, width: number): string {
   const contours = contoursIn(pathData);
-  // Most show it at once. Others may still be an eight.
+  // Most shapes show their area at once. One that doesn't may still be an eight, whose halves cancel each other out.
   const hasArea = contours.some((contour) => thicknessOf(numbersIn(contour)) > NO_THICKNESS);
   if (hasArea || UNKNOWN.test(pathData)) return pathData;
   const strokes = contours.flatMap((contour) => straightened(strokesOf(`M${contour}`)));
@@ -52,7 +52,7 @@ function partWithWidth(pathData: string, width: number): string {
 
 export const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number);
 
-/** Of the area within a line through the points, against how far they reach. */
+/** How thick a shape is: the area within a line through its points, divided by how far they reach. */
 function thicknessOf(numbers: readonly number[]): number {
   const [startX, startY] = [numbers[0]!, numbers[1]!];
   let doubledArea = 0;
@@ -67,7 +67,7 @@ function thicknessOf(numbers: readonly number[]): number {
   return reach && Math.abs(doubledArea) / reach;
 }
 
-/** With the one that closes the contour. */
+/** The strokes of a contour, with the one that closes it. */
 function strokesOf(contour: string): Stroke[] {
   const strokes: Stroke[] = [];
   let at: Point | undefined;
@@ -86,7 +86,7 @@ function strokesOf(contour: string): Stroke[] {
 
 const distance = ([x, y]: Point, [toX, toY]: Point) => Math.hypot(toX - x, toY - y);
 
-/** Drawings have points and handles in the middle of straight lines: such a line goes from its one end to the other. */
+/** Drawings may have points and handles in the middle of a straight line: then one stroke from end to end replaces them. */
 function straightened(strokes: Stroke[]): Stroke[] {
   const nodes = strokes.map(([start]) => start!);
   const farthestFrom = (from: Point) =>
@@ -105,7 +105,7 @@ function straightened(strokes: Stroke[]): Stroke[] {
 }
 
 const backwards = (stroke: Stroke) => String([...stroke].reverse());
-/** True for one of two that go the same way there and back. */
+/** Picks one of two strokes that run the same way there and back. */
 const isForth = (stroke: Stroke) => String(stroke) > backwards(stroke);
 
 function areThereAndBack(strokes: readonly Stroke[]): boolean {

@@ -1,6 +1,6 @@
 export interface ResizeOptions {
   bitmapMode: string;
-  /** The file of the source pixels. */
+  /** The file with the source pixels. */
   extraPath: string;
   oWidth: number;
   oHeight: number;
@@ -57,7 +57,7 @@ export function alphaResizer(kit: AlphaKit): BitmapResizer {
     let gray = await kit.bitmap_dataToGray(extraPath, alphaPath);
     gray = await kit.bitmap_resize(gray, oWidth, oHeight, destWidth, destHeight);
     const alpha = await kit.bitmap_resize(alphaPath, oWidth, oHeight, destWidth, destHeight);
-    // Transparent pixels are black below: they would be burnt.
+    // Transparent pixels are stored as black, so without this they would be burnt.
     if (!alpha) throw new Error('The transparency of a photo could not be kept.');
     if (mode.toLowerCase() !== 'grayscale') {
       gray = await kit.bitmap_calDataWithMode(mode, gray, destWidth, destHeight, DITHER_THRESHOLD);

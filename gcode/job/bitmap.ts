@@ -10,7 +10,7 @@ export type BitmapRecord = DisplayParams &
   Pick<CanvasElement, 'imgData' | 'extraPath' | 'oWidth' | 'oHeight' | 'base64'> & {
     /** How many times finer than its density the image is rendered. */
     gapNum?: number;
-    /** Keeps the size in millimetres and the pixels as they are. */
+    /** Keeps the size in millimetres, and the pixels as they are. */
     notResize?: boolean;
     bitmapMode?: string;
   };
@@ -77,7 +77,7 @@ export class BitmapProcessor {
   /** The file with the source pixels; pixels that the canvas kept in memory are written to one first. */
   private async pixelFile({ id, extraPath, imgData }: BitmapRecord): Promise<string> {
     if (extraPath && extraPath.length > 4) return extraPath;
-    // Left out, the picture would be missing from what looks like a finished job.
+    // Without the picture, the job would still seem complete.
     if (!imgData) throw new Error(`A picture could not be read, or shows nothing: ${id}`);
     const path = `${this.job.folder}origin_${id}.png`;
     await this.job.files.write(path, imgData);

@@ -7,7 +7,7 @@ import type { WalkBorderParams } from './types';
 
 export const DEFAULT_WALK_BORDER_PARAMS: WalkBorderParams = { mode: 'rect', power: 3, speed: 20 };
 
-/** Of an outline that the user drew. */
+/** The speed for an outline that the user has drawn. */
 const CUSTOM_OUTLINE_SPEED = 16_000;
 
 /** Makes the program that runs along the outline of a job. */

@@ -47,7 +47,7 @@ export async function addBorderOutline(
   await files.write(folder + filename, buildSvgDocument(box, outlinePathSvg(pathData)));
 }
 
-/** Of a straight line nothing would be left in the image: it gets the width of a dot, towards the machine's zero. */
+/** A straight line would vanish from the image, so it gets the width of a dot, towards the machine's zero. */
 function atLeastDots({ x, y, width, height }: Box, dot: number): Box {
   const [w, h] = [Math.max(width, dot), Math.max(height, dot)];
   // On an attachment that turns, a design may also lie beyond the zero.

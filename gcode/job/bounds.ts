@@ -48,21 +48,21 @@ export function rectOfBox({ x, y, width, height }: Box): BoundingRect {
   return { top: y, left: x, bottom: y + height, right: x + width, width, height };
 }
 
-/** Where a manifest element lies; images have their size on the canvas apart from that in pixels. */
+/** Where a manifest element lies. Images have a size on the canvas besides their size in pixels. */
 export function canvasBox({ x, y, width = 0, height = 0, cWidth, cHeight }: ProcessElement): Box {
   return { x, y, width: cWidth ?? width, height: cHeight ?? height };
 }
 
 export const isBitmap = (element: { type: string }) => element.type.toUpperCase() === 'BITMAP';
 
-/** Their head follows the line of a shape, also of a filled one. */
+/** For these the head follows the line of a shape, even if that is filled. */
 const LINE_TYPES: readonly unknown[] = ['VECTOR_CUTTING', 'VECTOR_ENGRAVING'];
 
 /** Whether a path is burnt as an area. */
 export const isArea = ({ isFill }: CanvasElement, { processingType }: ParameterRecord) =>
   Boolean(isFill) && !LINE_TYPES.includes(processingType);
 
-/** Counts the elements of a job and widens the boxes by them. */
+/** Counts the elements of a job, and widens the boxes to contain them. */
 export function calculateElementsCheckData(
   groups: readonly ElementGroup[],
   bounds: Bounds,

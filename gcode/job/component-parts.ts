@@ -1,23 +1,25 @@
 import { isBitmap } from './bounds';
 
-/** An element that a component may have been taken apart into. */
+/** An element of the canvas, which may be a part of a component. */
 export interface PartElement {
   id: string;
   type?: unknown;
-  /** Shared by all that one item of the component's template has become. */
+  /** Shared by everything that was made from one item of the component's template. */
   processId?: unknown;
-  /** Empty for what lies on the canvas by itself. */
+  /** Empty if the element belongs to no component. */
   rootComponentId?: unknown;
 }
 
-/** Whoever names a component means all of its parts. */
+/** Whether the ids name the element, or the component to which it belongs. */
 export const isNamed = ({ id, rootComponentId }: PartElement, ids: ReadonlySet<string>): boolean =>
   ids.has(id) || ids.has(String(rootComponentId));
 
-/** Photos and shapes may come from one process, and no settings can be for both. */
+/**
+ * The key for the settings of a process's photos. A process may make photos and shapes, which can't share their settings.
+ */
 export const photosOf = (processId: unknown): string => `${processId}-photos`;
 
-/** What holds for an element: its own settings, those of its process, or the component's, unless it is a photo. */
+/** The settings of an element: its own, those of its process, or the component's. A photo never gets the component's. */
 export function processingOf<D>(
   { id, type, processId, rootComponentId }: PartElement,
   displays: ReadonlyMap<string, D>,
@@ -33,7 +35,7 @@ export function processingOf<D>(
   return displays.get(id) ?? (suits(ofProcess) ? ofProcess : undefined) ?? ofComponent;
 }
 
-/** The same by id, also for the parts of components. */
+/** The settings by the id of each element, also for the parts of components. */
 export function withParts<D>(
   elements: Iterable<PartElement>,
   displays: ReadonlyMap<string, D>,

@@ -27,7 +27,7 @@ import type {
 import { VectorProcessor } from './vector';
 import type { JobWorkspace } from './workspace';
 
-/** What sets one user of the job core apart from the other. */
+/** How the two users of the job core differ. */
 export interface JobRules {
   /** Manifest parameters beyond the common ones. */
   extraParams?: Partial<ProcessParams>;
@@ -47,18 +47,18 @@ export class JobDataParser {
   readonly source: ProcessManifest;
   /** The job folder, absolute and with a slash at its end. */
   readonly folder: string;
-  /** Set from outside to end the preparation; nothing is generated from what is then half made. */
+  /** Set from outside to end the preparation. Nothing is generated from the half-made job then. */
   stopFlag = false;
   private ordered?: AbortSignal;
-  /** On while the framing program is made. */
+  /** Set while the framing program is made. */
   isWalkBorder = false;
-  /** The design was read for a frame alone. */
+  /** The design was only read for a frame. */
   isReadForFrame = false;
 
   elementsData: ElementGroup[] = [];
   /** The displays that take part, in canvas order. */
   activeElementIds: string[] = [];
-  /** Per saved group, its parameters. */
+  /** The parameters of each saved group. */
   processingParams: ParameterRecord[] = [];
   processingModeData: ModeSettings & { processingMode?: string } = {};
   /** The light sources of the saved groups. */
@@ -74,11 +74,11 @@ export class JobDataParser {
 
   /** A `WorkingType`, by which the running time is estimated. */
   workingType?: number;
-  /** Of the machine, as the program has it. */
+  /** The machine's calibration, as the program contains it. */
   calibration?: string;
-  /** How far its reliefs lead the head down from where it stands, in mm. */
+  /** How far the job's reliefs take the head down from where it stands, in mm. */
   descent?: number;
-  /** Of the job's program, as the kit has left it; in bytes. */
+  /** The size of the job's program, as the kit has written it, in bytes. */
   programSize?: number;
   bitmapCount = 0;
   vectorCount = 0;
@@ -106,7 +106,7 @@ export class JobDataParser {
     this.mergeIds = new MergeIds(platform.random);
   }
 
-  /** The job's rectangle: the mask's where one is laid over the design, else the one around its elements. */
+  /** The job's rectangle: the mask's if one is laid over the design, otherwise the one around its elements. */
   get boundingRect(): BoundingRect {
     return this.mask.getMaskBoundingRect() ?? this.jobBounds.rect;
   }
@@ -123,7 +123,7 @@ export class JobDataParser {
     return this.source.params.processMode;
   }
 
-  /** How thick the material is, in mm, where the design has it. */
+  /** The thickness of the material in mm, if the design names it. */
   get focalLen(): number | undefined {
     return this.source.params.focalLen as number | undefined;
   }
@@ -182,13 +182,13 @@ export class JobDataParser {
     });
   }
 
-  /** Makes the element records. A group is prepared as its first member asks. */
+  /** Makes the element records. A group gets the settings of its first member. */
   async saveElements(): Promise<void> {
     const { source, platform, vectors } = this;
     if (source.elements.length > 0) source.clearElementData();
     this.processingParams = [];
     platform.logger.info('save elements start, elementsData length', this.elementsData.length);
-    // Of thousands of shapes the page would be frozen for seconds, and who cancels with it.
+    // With thousands of shapes, the page would otherwise freeze for seconds, and not even react to a cancel.
     const pause = createPauses();
     for (const { processingParams: params, elementConfig } of this.elementsData) {
       await pause();
@@ -203,7 +203,7 @@ export class JobDataParser {
         await vectors.parseFill(elementConfig, params, pause);
       else vectors.parseOutline(elementConfig, params);
     }
-    // Drops what is queued, and fails: a part of the design must not pass for all of it.
+    // Drops what is queued, and fails, as a part of the design must not pass for all of it.
     if (this.files.isStopped()) await this.files.finishImgSave();
     platform.logger.info('save element end');
   }
@@ -243,19 +243,21 @@ export class JobDataParser {
     });
   }
 
-  /** Makes programs for an order, the end of which is also theirs. Others may be made of the same data later. */
+  /** Makes programs for an order. If that ends, they end, too. Others may be made from the same data later. */
   async makeFor<T>(ordered: AbortSignal | undefined, make: () => Promise<T>): Promise<T> {
     this.ordered = ordered;
     try {
       return await make();
     } finally {
       this.ordered = undefined;
-      // A step that was cut short fails with a word of its own.
+      // An interrupted step fails with an error of its own, but the end of the order is the real reason.
       ordered?.throwIfAborted();
     }
   }
 
-  /** Has the kit write a program from the job folder. A stop meanwhile fails it, whatever the kit answers. */
+  /**
+   * Has the kit write a program from the job folder. If the job is stopped meanwhile, this fails, whatever the kit answers.
+   */
   async generateProgram(request: GcodeRequest): Promise<GcodeReply> {
     const { ordered, files, source, platform } = this;
     const { zqm, logger } = platform;
@@ -273,7 +275,7 @@ export class JobDataParser {
       assertWanted();
       return reply;
     } catch (error) {
-      // A kit that did not answer in time would still write, and end in the middle of the next job.
+      // A kit that has not answered in time would go on writing, and finish in the middle of the next job.
       await end();
       throw error;
     } finally {
@@ -291,7 +293,7 @@ export class JobDataParser {
   }
 }
 
-/** What an attachment clamps may have no perimeter yet: nobody could say how far it has to turn. */
+/** The perimeter of a piece that is clamped in an attachment may be missing: then nobody knows how far it has to turn. */
 function assertAxes({ transform = [] }: ProcessParams): void {
   const lost = transform.find(({ factor }) => !factor);
   if (lost) throw new Error(`The job does not say how far the axis ${lost.targetKey} goes.`);

@@ -26,10 +26,10 @@ export function densitiesOf(element: Record<string, unknown>): Densities {
   return { density, densityY, dpi: density * 2.54, dpiY: densityY * 2.54 };
 }
 
-/** Where the settings of an image lack theirs. */
+/** For images whose settings contain no resolution. */
 const DEFAULT_RESOLUTION = { dpi: 500, density: 100 };
 
-/** The same settings, unless they have no resolution: hardly a dot of the image would be burnt. */
+/** Adds a resolution to settings without one: otherwise hardly a dot of the image would be burnt. */
 export function withResolution<T extends Record<string, unknown>>(params: T): T {
   if (densitiesOf(params).density > 0) return params;
   const field = params.bitmapEngraveMode === 'dot' ? 'dpi' : 'density';

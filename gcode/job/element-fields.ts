@@ -21,7 +21,7 @@ export const vectorElementDefaults = (): Values => ({
   type: 'Vector',
 });
 
-/** Each fills its field in a prepared element that lacks it. */
+/** Each function fills its field in a prepared element that lacks it. */
 export const ElementDefaultFillers = {
   dpi(element: Values) {
     element.dpi ??= Number(element.density) * 2.54;
@@ -54,7 +54,7 @@ export function fillDefaults(element: Values, fields: readonly FilledField[]): v
   for (const field of fields) ElementDefaultFillers[field](element);
 }
 
-// From the display's units to the manifest's. Programs print the values, so no binary rest may stay on them.
+// From the display's units to the manifest's. Programs print the values, so they must not keep binary rounding errors.
 
 /** Percent to tenths of a percent. */
 export const manifestPower = (percent: unknown) => round3(Number(percent) * 10);
@@ -71,7 +71,7 @@ const CONVERTED_ELEMENT_FIELDS: Record<string, (value: unknown) => unknown> = {
 
 export function convertUnits(element: ProcessElement): void {
   const { bitmapMode, powerMinMaxRange: grays } = element;
-  // Without its upper end the kit would leave the photo out, or burn next to nothing.
+  // Without the upper end of its power range, the kit would leave the photo out, or burn next to nothing.
   if (bitmapMode === 'grayscale' && grays != null && Number.isNaN(numberOf(grays[1])))
     throw new Error('power has no upper end.');
   for (const [field, convert] of Object.entries(CONVERTED_ELEMENT_FIELDS)) {
@@ -81,16 +81,16 @@ export function convertUnits(element: ProcessElement): void {
 }
 
 const FULL_POWER = 1000;
-/** More passes or layers than anybody wants, and than a phone can write. */
+/** More passes or layers than anybody needs, and than a phone can write. */
 const TOO_MANY = 1000;
 
-/** What is empty counts for no number, and for none that is endless: a manifest can't name it. */
+/** An empty value is no number, and neither is an infinite one, which a manifest can't contain. */
 const numberOf = (value: unknown) => {
   const number = Number.parseFloat(String(value));
   return Number.isFinite(number) ? number : Number.NaN;
 };
 
-/** What only a light can do. */
+/** The processing types that need a light. */
 const LIGHT_TYPES: readonly unknown[] = [
   'VECTOR_CUTTING',
   'VECTOR_ENGRAVING',
@@ -100,10 +100,12 @@ const LIGHT_TYPES: readonly unknown[] = [
   'INTAGLIO',
 ];
 
-/** A stored design may be damaged. Without a speed the light would stand still on one point; a knife has none. */
+/**
+ * Refuses the values of a damaged design. Without a speed the light would stand still on one point. Knives have no speed.
+ */
 function assertBurnable({ speed, repeat, sliceNumber, ...rest }: ProcessElement): void {
   const { bitmapMode, powerMinMaxRange, processingType, ...box } = rest;
-  // Each gray of a photo has a power of its own; other elements may keep a range that counts for nothing.
+  // Each grey of a photo has a power of its own. Other elements may have such a range, too, but don't use it.
   const grays = (bitmapMode === 'grayscale' && powerMinMaxRange) || [];
   const needsPower = LIGHT_TYPES.includes(processingType) && grays.length === 0;
   const { power = needsPower ? undefined : 0 } = rest;
@@ -119,14 +121,14 @@ function assertBurnable({ speed, repeat, sliceNumber, ...rest }: ProcessElement)
     throw new Error('a part of the design has no place or no size.');
 }
 
-/** What was set up for a printer has no power: a laser would pass over it without light, and its job count as done. */
+/** An element for a printer has no power: a laser would pass over it without light, and the job count as done. */
 export function assertLit({ power, processingType }: ProcessElement): void {
   if (power === undefined) throw new Error(`no laser can do ${processingType}.`);
 }
 
 /**
- * Writes the tab fields from the break-point settings. Whoever wants tabs sets `enableBreakPoint` again:
- * preparation switches it off on every path.
+ * Writes the fields for tabs from the break-point settings. The preparation switches `enableBreakPoint` off on every path,
+ * so callers that want tabs have to set it again.
  */
 export function applyTabParams(element: ProcessElement): void {
   const withTabs = element.processingType === 'VECTOR_CUTTING' && element.enableBreakPoint;

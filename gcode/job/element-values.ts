@@ -50,7 +50,7 @@ export function interpolateBacklash(rows: readonly BacklashRow[], speed: number)
   return (valueFrom + (valueTo - valueFrom) * part) * 2;
 }
 
-/** All dots of a dithered photo have its power. It keeps the range that it had for its greys. */
+/** All dots of a dithered photo have the same power. It may still have the power range for greys, but doesn't use it. */
 export const isDithered = ({ bitmapMode }: ParameterRecord): boolean =>
   String(bitmapMode || 'grayscale').toLowerCase() !== 'grayscale';
 

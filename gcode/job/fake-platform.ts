@@ -9,13 +9,13 @@ type Kit = GeneratorPlatform['zqm'] & AlphaKit;
 export class FakePlatform implements GeneratorPlatform {
   readonly appDataPath = '/data';
   readonly files = new Map<string, unknown>();
-  /** When files were written, where it matters. */
+  /** When files were written, for tests in which that matters. */
   readonly times = new Map<string, number>();
   readonly kitCalls: unknown[][] = [];
   readonly logger = { info() {}, error() {}, debug() {} };
   /** Runs before each write and may fail it. */
   onWrite?: (path: string) => void;
-  /** What the kit reads out of any project file. */
+  /** The elements that the kit finds in any project file. */
   projectCanvas: CanvasElement[] = [];
   readonly storage = { getItem: () => null };
   random = () => 0.5;
@@ -52,7 +52,7 @@ export class FakePlatform implements GeneratorPlatform {
       this.files.has(path)
         ? { size: String(this.files.get(path)).length, mtimeMs: this.times.get(path) }
         : undefined,
-    /** As good as a checksum for telling two contents apart. */
+    /** Tells two contents apart as well as a checksum. */
     calculateMd5: async (path: string) => String(this.read(path)),
   };
 

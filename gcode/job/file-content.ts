@@ -11,7 +11,7 @@ export async function contentOf(
 ): Promise<string | undefined> {
   const file = await files.statFile(path);
   if (!file) return undefined;
-  // A program of several gigabytes may take the phone too long. Some phones don't fail, they answer nothing.
+  // A program of several gigabytes may take the phone too long. Some phones then don't fail, but answer nothing.
   const checksum = await files.calculateMd5(`${appDataPath}/${path}`).catch(() => '');
   return `${file.size} ${checksum || ''} ${file.mtimeMs ?? ''}`;
 }
@@ -22,7 +22,7 @@ export function contentAt(time: number | undefined, content: string): string {
   return `${size} ${checksum} ${time ?? ''}`;
 }
 
-/** Where the phone could not tell the checksum of one of the two, their size and time have to do. */
+/** If the phone could not tell one of the two checksums, size and time decide. */
 export function isSameContent(one = '', other = ''): boolean {
   const [size, checksum, time] = one.split(' ');
   const [otherSize, otherChecksum, otherTime] = other.split(' ');

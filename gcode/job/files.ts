@@ -41,7 +41,7 @@ export class FileProcessor {
   }
 
   async writeJson(path: string, value: unknown): Promise<unknown> {
-    // The lists of a large design are long: each is written out by itself.
+    // The lists of a large design are long, so the page gets a pause before each.
     await this.pause();
     return this.write(path, JSON.stringify(value, null, 2));
   }

@@ -15,7 +15,7 @@ export interface GeneratorPlatform extends JobPlatform {
   readonly fs: JobFileService &
     FileReading & { exists(path: string): Promise<boolean>; calculateMd5(path: string): Promise<string> };
   readonly zqm: JobKit & GrayKit & SliceKit & ProjectKit;
-  /** Holds what the user set for accessories. */
+  /** Contains the user's settings for accessories. */
   readonly storage: Pick<Storage, 'getItem'>;
 }
 

@@ -3,8 +3,8 @@ import { Bounds, boxOfRect } from './bounds';
 import type { Box, CanvasElement, ElementGroup } from './types';
 
 /**
- * Brings cuts in a piece ahead of its outline: what has been cut out falls or slips. Within a group the phone's kit sees to
- * that, but groups of the same layer and priority it takes as they come.
+ * Puts the cuts inside a piece before its outline, as a piece that was cut out falls or slips. Within a group the phone's
+ * kit takes care of that, but groups of the same layer and priority are cut in the given order.
  */
 export function cutInsideFirst(groups: readonly ElementGroup[]): ElementGroup[] {
   const ordered: Cut[] = [];
@@ -33,11 +33,11 @@ type Shape = ReturnType<typeof describeShape>;
 
 function describeShape(element: CanvasElement) {
   const { x, y, width, height } = element;
-  // An open line frees nothing, however far it reaches.
+  // An open line cuts nothing out, however long it is.
   return { x, y, width, height, area: isOpenLine(element) ? 0 : width * height };
 }
 
-/** Polylines count as open also where they end at their start, and of several lines in a path some may be closed. */
+/** Polylines are marked as open even if they end at their start, and in a path with several lines some may be closed. */
 function isOpenLine({ isClosePath, path = '' }: CanvasElement): boolean {
   if (isClosePath !== false || !/^M[LQC\s\d.,e+-]+$/.test(path)) return false;
   const numbers = numbersIn(path);
@@ -48,11 +48,11 @@ function belongsBefore(earlier: Cut, cut: Cut): boolean {
   // A further pass follows the one before, wherever its shapes lie.
   if (!earlier.isCut || !cut.isCut || earlier.pass !== cut.pass) return false;
   if (!reachesInto(cut.box, earlier.box)) return false;
-  // Where each has pieces around the other, the largest comes last: beside a plate there may be a dot between its words.
+  // If each of the two cuts pieces out around the other, the one with the largest piece comes last.
   return largestAround(cut.shapes, earlier.shapes) > largestAround(earlier.shapes, cut.shapes);
 }
 
-/** The area of the largest piece that is cut into, else 0. Both lists begin with the smallest: there may be thousands. */
+/** The area of the largest piece that the shapes cut into, or 0. Both lists begin with the smallest, as they may be long. */
 function largestAround(shapes: readonly Shape[], pieces: readonly Shape[]): number {
   const largest = pieces.findLast((piece) => {
     for (const shape of shapes) {
@@ -65,16 +65,16 @@ function largestAround(shapes: readonly Shape[], pieces: readonly Shape[]): numb
 }
 
 /**
- * Notches and dividing lines reach over the edge. So do the boxes of neighbours that fit into each other: of about one size,
- * they keep their order, as does one and the same outline, cut twice.
+ * Notches and dividing lines reach over the edge of their piece. So do the boxes of neighbours that fit into each other: if
+ * they are of about the same size, they keep their order. The same outline, cut twice, does so, too.
  */
 const cutsInto = (shape: Shape, piece: Shape): boolean =>
   2 * shape.area < piece.area ? reachesInto(shape, piece) : isWithin(shape, piece) && !isWithin(piece, shape);
 
-/** In mm: a gap that is no wider than the cut holds nothing. */
+/** In mm. A gap that is no wider than the cut doesn't hold the piece. */
 const CLOSED_ENOUGH = 0.1;
 
-/** In mm. Slots and dividing lines end on the edge, or a hair beside it. */
+/** In mm. Slots and dividing lines end on the edge, or very close to it. */
 const ON_EDGE = 0.01;
 
 const isWithin = (inner: Box, outer: Box): boolean =>

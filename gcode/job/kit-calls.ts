@@ -1,10 +1,10 @@
 /**
- * In pixels. The phone's kit is given up after half a minute, in which a slow phone draws a few times as many: designs of
- * some hundred areas would fail each time.
+ * In pixels. A call of the phone's kit is given up after half a minute. In that time, a slow phone only draws a few times as
+ * many pixels, so a design with some hundred areas would always fail in a single call.
  */
 const PIXELS_A_CALL = 100_000_000;
 
-/** The pictures of each call. There is one at least. */
+/** Splits the pictures into calls, of which there is at least one. */
 export function splitIntoCalls<T>(pictures: readonly T[], pixelsOf: (picture: T) => number): T[][] {
   const calls: T[][] = [[]];
   let sum = 0;

@@ -4,6 +4,6 @@ import { isRecord } from '@/common/records';
 export function assertKitSuccess(reply: unknown, failure: string): void {
   if (!isRecord(reply)) throw new Error(`${failure}.`);
   const code = reply.code ?? 0;
-  // Some phones write it as text.
+  // Some phones send the code as text.
   if (Number(code) !== 0) throw new Error(`${failure} (code ${code}).`);
 }

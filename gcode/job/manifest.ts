@@ -43,7 +43,7 @@ export class ProcessManifest {
   readonly svgBody: Record<string, string>[] = [];
   kerfData: KerfRecord[] = [];
   breakPointData: Record<string, unknown>[] = [];
-  /** The calibration by which an LR390 of cheaper hardware frames. */
+  /** The calibration that an LR390 with the cheaper hardware needs for frames. */
   fl_calib_big_blue_LR390?: string;
 
   constructor(extraParams: Partial<ProcessParams> = {}) {
@@ -54,10 +54,10 @@ export class ProcessManifest {
     this.elements.push(element);
   }
 
-  /** Adds an element made from the record; without `convert` its values have the manifest's units already. */
+  /** Adds an element made from the record. Without `convert`, its values already have the manifest's units. */
   updateElementData(record: object, isBitmap: boolean, convert = true): void {
     const defaults = isBitmap ? bitmapElementDefaults() : vectorElementDefaults();
-    // Two spreads in one literal take many times as long, which counts with thousands of elements.
+    // Two spreads in one literal are many times slower, which matters with thousands of elements.
     const element = Object.assign(defaults, record) as unknown as ProcessElement;
     if (convert) convertUnits(element);
     this.addElement(element);

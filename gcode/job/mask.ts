@@ -12,7 +12,7 @@ const PREVIEW_FILE = 'maskCutPreview.png';
 const OUTPUT_INFO_JSON_FILE = 'maskCutOutput.json';
 const WHITE = [255, 255, 255, 255];
 
-/** Marks a path for the phone's file service; the algorithm kit takes paths without it. */
+/** Paths with this prefix are for the phone's file service. The algorithm kit takes them without it. */
 const LOCAL_FILE_PREFIX = 'localhost/';
 
 interface CutElement {
@@ -67,7 +67,7 @@ export class MaskProcessor {
     const { source, files } = this.job;
     const { size } = source.params;
     if (source.elements.length === 0) throw new Error('No elements found for mask cutting');
-    // The layers of an engraved shape share one file, which would be cropped again for each of them.
+    // The layers of an engraved shape share one file, which must be cropped only once.
     const cropped = [...new Map(source.elements.map((element) => [element.filename!, element])).values()];
 
     // The kit overwrites the element files, so every copy has to be there first.
@@ -76,7 +76,7 @@ export class MaskProcessor {
 
     await files.write(this.prefix + this.folder + MASK_FILE, svgText);
     for (const elements of splitIntoCalls(cropped, pixelsOf)) {
-      // A job that is stopped fails as such.
+      // A stopped job fails because of its stop, not here.
       if (files.isStopped()) break;
       if (!(await this.crop(mask, size, elements))) return false;
     }
@@ -97,7 +97,7 @@ export class MaskProcessor {
     await this.step('Failed to save mask cut data:', 'Failed to save mask cut configuration', () =>
       files.writeJson(this.prefix + this.folder + CONFIG_FILE, config),
     );
-    // A job may be made twice in its folder: what was cropped then lies there whole again.
+    // In a job that is prepared twice the files are whole again, so the result of the last cropping is removed.
     await platform.fs.emptyAppDirSync(this.prefix + this.folder + OUTPUT_INFO_JSON_FILE, true);
     const result = await this.step(
       'Failed to crop canvas elements with mask:',

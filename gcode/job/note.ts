@@ -6,9 +6,9 @@ import type { BoundingRect, ProcessParams, WalkBorderParams } from './types';
 /** What job preparation reads of a model's process configuration; records are keyed by processing mode. */
 export interface JobProcessConfig {
   timeConfig?(processMode: string, power: unknown): unknown;
-  /** The side to which the job grows to cover its content. */
+  /** The side at which the job's size grows until it contains all of the job. */
   preview?: { extendDirection?: Partial<Record<string, string>> };
-  /** The kit's function for curved jobs, where it is not the common one. */
+  /** The kit's function for curved jobs, if it isn't the usual one. */
   curveFunction?: string;
   walkBorder?: {
     defaultWalkBorderParams?: Partial<Record<string, WalkBorderParams>>;
@@ -38,7 +38,7 @@ G0 F3000
 `;
 const renderNote = compileTemplate(GCODE_NOTE_TEMPLATE);
 
-/** Puts the note header in front of the program head and answers it. */
+/** Puts the note before the program's head, and answers the note. */
 export function buildGcodeNote(
   parser: JobDataParser,
   config: JobProcessConfig,
@@ -65,7 +65,7 @@ export function buildGcodeNote(
   return note;
 }
 
-/** The manifest carries the grown size as well. */
+/** Changes the size in the manifest, too. */
 function extendSize({ size }: ProcessParams, direction: string | undefined, content: BoundingRect): void {
   const right = content.left + content.width;
   const bottom = content.top + content.height;

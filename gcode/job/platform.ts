@@ -17,7 +17,7 @@ export interface GcodeRequest {
   inputDir: string;
   outputFile: string;
   funcName?: string;
-  /** "manifest.json" when absent. */
+  /** "manifest.json" by default. */
   manifestName?: string;
   toolType?: number;
   /** Where a knife program that can be shown is written. */
@@ -51,7 +51,7 @@ export interface JobKit {
   bitmap_BytesArrayToImg(output: string, pixelFile: string, width: number, height: number): Promise<string>;
 }
 
-/** Everything outside that preparing a job needs. */
+/** Everything from outside that the preparation of a job needs. */
 export interface JobPlatform {
   /** Absolute, without a trailing slash. */
   readonly appDataPath: string;

@@ -46,7 +46,7 @@ const borderBuildParams: GcodeRequest = {
   outputFile: GcodeFileLayout.borderPath,
 };
 
-/** Takes the last framing program away, so that no machine can frame a job that is gone. */
+/** Removes the last framing program, so that no machine can frame a job that is gone. */
 export async function removeBorderProgram({ fs, appDataPath, logger }: JobPlatform): Promise<void> {
   try {
     await fs.emptyAppDirSync(`${appDataPath}/${GcodeFileLayout.borderPath}`, true);

@@ -6,7 +6,7 @@ import type { JobWorkspace } from './workspace';
 export interface SetupOptions {
   folder: string;
   manifestName: string;
-  /** Absent for framing, which follows the mask's rectangle instead. */
+  /** Undefined for a frame, which follows the mask's rectangle instead. */
   mask?: MaskProcessor;
 }
 

@@ -2,7 +2,7 @@ import type { Box } from './types';
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
 
-/** Path data and fill rules come from shared project files. */
+/** Escaped, as path data and fill rules may come from shared project files. */
 const attribute = (text: string) => text.replace(/[&<>"]/g, (char) => ENTITIES[char]!);
 
 export function outlinePathSvg(pathData: string): string {

@@ -15,7 +15,7 @@ export interface CanvasElement extends Box {
   /** "BITMAP" in any letter case is an image, everything else a path. */
   type: string;
   isFill?: boolean;
-  /** Neither counted nor measured. */
+  /** The element is neither counted nor measured. */
   nonCanvas?: boolean;
   layerTag?: string;
   isClosePath?: boolean;
@@ -32,7 +32,7 @@ export interface CanvasElement extends Box {
   oWidth?: number;
   oHeight?: number;
   base64?: string;
-  /** Focal height in a job with several of them. */
+  /** The height of the element, in a job with several heights. */
   z?: number;
   /** In a job with several passes: 2 and more for the further ones. */
   pass?: number;
@@ -46,7 +46,7 @@ export type ParameterRecord = Record<string, unknown>;
 
 export interface ParameterSet {
   materialType: string;
-  /** In older projects only. */
+  /** Only in older projects. */
   processIgnore?: boolean;
   planType?: string;
   parameter: { customize?: ParameterRecord; official?: ParameterRecord; [materialType: string]: unknown };
@@ -88,7 +88,7 @@ export interface CanvasDeviceData {
   centralAxisPosition?: number | { startX: number; startY: number };
 }
 
-/** The parameters of a display on their way into a manifest element; the order of the fields counts. */
+/** The parameters of a display on their way into a manifest element. The order of the fields matters. */
 export interface DisplayParams {
   id: string;
   processingType: string;
@@ -121,13 +121,13 @@ export interface ProcessingArea {
   key?: string;
   width: number;
   height: number;
-  /** The size of the machine's own bed where the area reaches beyond it. */
+  /** The size of the machine's own bed, if the area is larger. */
   baseWidth?: number;
   baseHeight?: number;
   /** Where programs start in the area. */
   startX?: number;
   startY?: number;
-  /** From the machine's origin. */
+  /** The distance from the machine's origin. */
   offsetX?: number;
   offsetY?: number;
 
@@ -142,7 +142,7 @@ export interface ProcessingArea {
 export interface AxisTransform {
   originalKey: string;
   targetKey: string;
-  /** Absent when a rotary attachment's perimeter is not known. */
+  /** Undefined if the perimeter for a rotary attachment is not known. */
   factor?: number;
   offset: number;
 }

@@ -4,7 +4,7 @@ import { GcodeFileLayout } from './file-layout';
 
 const unowned = () => pageState('unowned-programs', () => new Set<string>());
 
-/** The last program was made without a machine. It may be for another model, and no machine gets it. */
+/** For a program that was made without a machine. It may be for another model, so no machine may get it. */
 export async function disownProgram(files: ComparableFiles, appDataPath: string): Promise<void> {
   const content = await contentOf(files, appDataPath, GcodeFileLayout.gcodePath);
   if (content) unowned().add(content);

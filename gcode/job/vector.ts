@@ -7,7 +7,7 @@ import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
 import type { Box, CanvasElement, DisplayParams } from './types';
 import type { JobWorkspace } from './workspace';
 
-/** At which density a fill is rendered so that its lines keep their gap, and how many times finer that is. */
+/** The density at which a fill has to be rendered to keep the gap between its lines, and how many times finer that is. */
 export function fillGapDensity(density: number, keepsGap: boolean): { density: number; gapNum: number } {
   const gapNum = keepsGap && density < 250 ? Math.ceil(300 / density) : 1;
   return { density: density * gapNum, gapNum };
@@ -38,7 +38,7 @@ export class VectorProcessor {
       await pause();
       if (this.job.files.isStopped()) return;
       const drawn = pathDataOf(element);
-      // A little wider, or it could lie just between two of them.
+      // A little wider than the gap, or the line could lie just between two engraved ones.
       const path = withWidth(drawn, 1.1 * gap, element.charJSONs);
       const hasBareLines = path !== drawn && path.lastIndexOf('M') > 0;
       boxes.push(withSides(element, gap, hasBareLines));
@@ -76,7 +76,7 @@ export class VectorProcessor {
       oWidth: width,
       oHeight: height,
       ...params,
-      // Kerf and tabs are never made from a display's settings.
+      // Kerf and tabs never come from a display's settings.
       enableKerf: false,
       enableBreakPoint: false,
       filename,
@@ -90,16 +90,16 @@ export class VectorProcessor {
   }
 }
 
-/** In mm. What was turned or mirrored is hardly ever quite level or upright. */
+/** In mm. Lines that were turned or mirrored are hardly ever exactly level or upright. */
 const NO_LENGTH = 1e-3;
 
 /**
- * The image of a level or upright line needs both of them, and one of several bare lines would lose those at its edges. It
- * lies around them, but not beside the bed.
+ * A level or upright line has no height or no width, but its image needs both. And among several bare lines, those at the
+ * edges would be lost. So the box gets room around them, but not beyond the bed.
  */
 function withSides({ x, y, width, height }: Box, least: number, hasBareLines: boolean): Box {
   const side = (at: number, length: number): [start: number, length: number] => {
-    // What a damaged design lacks is refused later.
+    // Missing values of a damaged design are refused later.
     if (!Number.isFinite(length) || (!hasBareLines && Math.abs(length) > NO_LENGTH)) return [at, length];
     const start = at < 0 ? at - least / 2 : Math.max(0, at - least / 2);
     return [start, at + length + least / 2 - start];

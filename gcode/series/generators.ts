@@ -22,7 +22,7 @@ import { marrelTransforms } from './marrel/transforms';
 
 const common = { dataPreparation: DataPreStrategy, process: SeriesProcessStrategy, border: BorderStrategy };
 
-/** How the programs of every machine are made that has any. */
+/** Registers how programs are made, for every machine that has any. */
 export function registerGenerators(): void {
   register(['SabloMax', 'LR330', 'LR360', 'LR380', 'LR390', 'LR390-CLASS-4'], {
     dataPreparation: LrDataPreStrategy,

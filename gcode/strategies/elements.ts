@@ -13,7 +13,7 @@ interface MotionOptions {
 }
 
 export interface ElementRules {
-  /** Gray images get the upper end of their power range as their power. */
+  /** Grey images get the upper end of their power range as their power. */
   isGrayAtPeak?: boolean;
   /** How far the head goes down to an element, in mm; without it the elements have no `z`. */
   focalLen?: number;

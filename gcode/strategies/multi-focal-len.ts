@@ -6,12 +6,12 @@ import { processingOf } from '../job/component-parts';
 import type { JobDataParser } from '../job/data-parser';
 import type { CanvasElement } from '../job/types';
 
-/** Their pieces lie in an attachment, high above the bed. */
+/** In these modes the piece lies in an attachment, high above the bed. */
 const ATTACHMENT_MODES = ['LASER_CYLINDER', 'CONVEYOR_EXTENSION', 'LASER_CONVEYOR_FEEDER'];
 
 /**
- * Makes a layer of every height when all that is burnt of a design has one, the lowest first. Heights count from the bed,
- * and displays keep theirs in every mode: into an attachment they would lead the head.
+ * If everything that is burnt has a height, a layer is made for each height, the lowest first. Heights count from the bed,
+ * and displays keep them in every mode. So they are ignored with an attachment, into which they would lead the head.
  */
 export function handleMultiFocalLen(ctx: GenerateContext, dataParser: JobDataParser): void {
   const { canvasData, deviceData } = ctx;
@@ -33,6 +33,6 @@ export function handleMultiFocalLen(ctx: GenerateContext, dataParser: JobDataPar
   GeneratorLogger.info('genMultiFocalLen ==>', heights.join(','));
 }
 
-/** An emptied field has none: for 0 the head would go down to the bed. */
+/** An empty field is no height: with 0, the head would go down to the bed. */
 const hasHeight = ({ style, stroke }: CanvasElement) =>
   [style?.customZ, stroke?.customZ].some((height: unknown) => (height ?? '') !== '');

@@ -39,7 +39,7 @@ const PASS_FIELDS: Readonly<Record<PassKind, readonly string[]>> = {
 
 const BLUE_FIRST_WEIGHTS: LightSourceWeights = { ...LIGHT_SOURCE_WEIGHTS, blue: 10, red: 20 };
 
-/** Adds a display for every further pass over a design's displays, behind all that are there. */
+/** Adds a display for every further pass over a design's displays, after all that are there. */
 export function handleMultiParameter(ctx: GenerateContext, dataParser: JobDataParser): void {
   const passes = ctx.processingOptions?.multiParameter ?? {};
   const isMultiple = [passes.bitmap, passes.engrave, passes.score].some((sets) => sets && sets.length > 1);

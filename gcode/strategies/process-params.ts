@@ -10,8 +10,8 @@ export type ParamsDraft = Partial<ProcessParams> &
   Pick<ProcessParams, 'size' | 'offset' | 'start'> & { processDirection: { direct: string; angle?: number } };
 
 /**
- * Fills the parameters of the manifest from the model's configuration and the area of the job's mode. The
- * series sets its axes and changes what its machines count in another way.
+ * Fills the parameters of the manifest from the model's configuration and the area of the job's mode. The series sets its
+ * axes, and whatever its machines need differently.
  */
 export function fillProcessParams(
   parser: JobDataParser,
@@ -49,7 +49,7 @@ function accelOf(accel: BuildParams['accel'], power: unknown): number {
 
 type Axis = [targetKey: 'X' | 'Y' | 'U', factor?: number | null, offset?: number];
 
-/** Where both axes of the drawing go on the machine. */
+/** The machine's axis for each axis of the drawing. */
 export function axes(...targets: [Axis, Axis]): AxisTransform[] {
   return targets.map(([targetKey, factor, offset = 0], at) => ({
     originalKey: `P${at + 1}`,

@@ -20,7 +20,7 @@ export class SeriesProcessStrategy<C extends DeviceGcodeConfig = DeviceGcodeConf
   }
 }
 
-/** Frames by the transforms of the series; the plain strategy frames with what the job left in the manifest. */
+/** Frames by the transforms of the series. The plain strategy uses what the job has left in the manifest. */
 export class SeriesBorderStrategy<C extends DeviceGcodeConfig = DeviceGcodeConfig> extends BorderStrategy<
   GcodeGenerator<C>
 > {
@@ -37,7 +37,7 @@ export class SeriesBorderStrategy<C extends DeviceGcodeConfig = DeviceGcodeConfi
   }
 }
 
-/** Of machines that have no framing. */
+/** For machines that can't frame. */
 export class NoWalkBorderStrategy extends BorderStrategy {
   override async generate(): Promise<never> {
     const { deviceType } = this.generator.ctx;

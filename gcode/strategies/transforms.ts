@@ -2,10 +2,10 @@ import type { DeviceGcodeConfig } from '../device-config';
 import type { GeneratorDataParser } from '../job/generator-data-parser';
 import type { CanvasDeviceData, ProcessingArea } from '../job/types';
 
-/** The record that the device's extension keeps. */
+/** The device's information, as its extension keeps it. */
 export type DeviceInfo = Readonly<Record<string, unknown>>;
 
-/** What a manifest is filled from. */
+/** What a manifest is made from. */
 export interface TransformOptions<C> {
   config: C;
   deviceData: CanvasDeviceData;

@@ -18,7 +18,7 @@ export const readMachineInfo = (info: unknown) => ({
 const secondsOf = (value: unknown) => Number.parseInt(String(value), 10) || 0;
 const hoursOf = (value: unknown) => Math.round(secondsOf(value) / 360) / 10;
 
-/** Times in hours, but for the total in seconds and that of the present job, which is as the machine tells it. */
+/** Times in hours, except `workTimeSeconds`, and the time of the present job, which is passed on as the machine tells it. */
 export function readStatistics(answer: unknown) {
   const { standbyTime, totalTime, singleTime, count } = fieldsOf(answer);
   return {
@@ -52,7 +52,7 @@ export const readInk = (answer: unknown) => {
   };
 };
 
-/** A status as 1 or 0, under a name of its own; nothing when the machine doesn't tell it. */
+/** Reads a status as 1 or 0 into a field of the given name; undefined when the machine doesn't tell it. */
 export const readStatusAs = (name: string) => (answer: unknown) => {
   const { status } = fieldsOf(answer);
   return status === undefined || status === null || status === '' ? {} : { [name]: status ? 1 : 0 };

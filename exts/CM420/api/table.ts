@@ -129,7 +129,7 @@ const partEntries: Entry[] = [
   post('resetFireRecord', '/camera/fire-record'),
 ];
 
-/** What takes its time ends with a report of its own. */
+/** Steps that take a while: the machine reports their end. */
 const motionEntries: Entry[] = [
   post('openCalibrationMode', '/project/calibration/control'),
   post('closeCalibrationMode', '/project/calibration/control'),
@@ -171,7 +171,7 @@ const inkjetEntries: Entry[] = [
     transformResult: readStatusAs('tonerInstall'),
   }),
   ask('getPrinterCapStatus', '/project/inkjet/cap-status', { transformResult: readStatusAs('capStatus') }),
-  // The head sprays where it stands.
+  // The head sprays where it stands, so cleaning counts as a move.
   post('cleanPrinterHead', '/project/inkjet/clean', { timeout: 10_000, ...toMove }),
   ask('shakeHands', '/project/inkjet/params', {
     timeout: 8000,

@@ -7,13 +7,13 @@ import { calibrationGate, calibrationOf } from './calibration-state';
 import { downloadCalibFile, isOffsetHead, loadHeadCalibration, parseRecord } from './head-calibration';
 import { photoFiles, photoFolderPath, photoPath, removeFile } from './photo-folder';
 
-/** The far one sees the whole bed, the near one what lies below it. */
+/** The far camera sees the whole bed, the near one what lies below it. */
 type CameraScope = 'global' | 'local';
 type CalibFile = 'globalCalib' | 'localCalib';
 
 const EMPTY = ['', 'null', '{}'];
 
-/** True when the phone has the camera's calibration for the present head. */
+/** Fetches the camera's calibration for the present head. Answers whether the phone has it. */
 export async function ensureCameraCalibFile(
   ext: Cm420Ext,
   file: CalibFile,
@@ -25,9 +25,9 @@ export async function ensureCameraCalibFile(
     const isKnown = fetched.has(path) && (await ext.fileHelper.exists(path));
     if (isKnown && !isRenewed) return true;
     const answer = await downloadCalibFile(ext, photoFiles[file]);
-    // It is that of a head which has been exchanged since.
+    // The head was exchanged meanwhile: this is the old one's file.
     if (fetched !== calibrationOf(ext).fetched) return ensureCameraCalibFile(ext, file);
-    // The computer may be writing it just now: half of it must not replace the whole one.
+    // The computer may be writing the file just now: half of it must not replace the whole one.
     if (isKnown && answer !== null && !parseRecord(answer)) return true;
     const text = isRecord(answer) ? JSON.stringify(answer) : String(answer ?? '');
     if (EMPTY.includes(text.trim())) {
@@ -45,11 +45,11 @@ export async function ensureCameraCalibFile(
   }
 }
 
-/** Whether pictures of the camera can be put in their place. */
+/** Whether the camera's pictures can be corrected, so that they fit the bed. */
 export async function checkCameraCalibData(ext: Cm420Ext, camera: CameraScope): Promise<boolean> {
   if (calibrationGate.isOpen) return true;
   try {
-    // The computer may have calibrated it since the connection.
+    // The user may have calibrated the camera from the computer since the connection.
     if (!(await ensureCameraCalibFile(ext, `${camera}Calib`, { isRenewed: true }))) return false;
     if (!isOffsetHead(headOf(ext).type)) return true;
     const { touch_offset_x: x, touch_offset_y: y } = (await loadHeadCalibration(ext)) ?? {};
@@ -64,7 +64,7 @@ export async function isCameraCalibrated(ext: Cm420Ext): Promise<boolean> {
   return (await checkCameraCalibData(ext, 'global')) && (await checkCameraCalibData(ext, 'local'));
 }
 
-/** Another head or camera may sit in the machine. */
+/** To be called when another head or camera may sit in the machine. */
 export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> {
   const state = calibrationOf(ext);
   state.head = undefined;
@@ -81,7 +81,7 @@ export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> 
   }
 }
 
-/** Fetches ahead what the first picture will need; whoever takes one hears what is missing. */
+/** Fetches in advance what the first picture will need. If something is missing, the user is only told when he takes one. */
 export async function probeCameraCalibration(ext: Cm420Ext): Promise<void> {
   const state = calibrationOf(ext);
   const { sn, type, direction } = headOf(ext);

@@ -8,22 +8,22 @@ import { headOf, isInkjetHead, isRedHead } from '../heads';
 import { calibrationOf } from './calibration-state';
 import { DEFAULT_HEAD, headFolderOf, localName, photoFolderPath, removeFile } from './photo-folder';
 
-/** The head was never calibrated. By 404 the machine says only that it doesn't know the question. */
+/** The machine's code for a head that was never calibrated. 404 would only say that it doesn't know the question. */
 const NEVER_CALIBRATED = [-7];
-/** The way of the Z axis while the head does not tell its own, in mm. */
+/** How far the Z axis reaches down, in mm, while the head doesn't tell its own value. */
 const MAX_Z = 31.5;
 
 const CAMERA_FILES = ['global_calib.json', 'local_calib.json'];
 
-/** These stand beside the laser's place, and have no camera files of their own. */
+/** These heads sit beside the laser's place, and have no camera files of their own. */
 export const isOffsetHead = (type: unknown) => isInkjetHead(type) || isRedHead(type);
 
 /**
- * Null when the machine has none, and nothing when it could not be fetched. Of one lost answer the material would pass for
- * thicker or thinner than it is, and a print would lie beside its place.
+ * Null when the machine has no such file, undefined when it could not be fetched. The difference matters: without its
+ * calibration the material would seem thicker or thinner than it is, and a print would lie beside its place.
  */
 async function fetchConfig(ext: Cm420Ext, folder: string, file: string): Promise<unknown> {
-  /** False when the machine says that it has none. */
+  /** False when the machine says that it has no such file. */
   const ask = async () => {
     try {
       const answer = await ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
@@ -42,7 +42,7 @@ async function fetchConfig(ext: Cm420Ext, folder: string, file: string): Promise
   }
 }
 
-/** The same, of the head that sits in the machine unless another folder is named. */
+/** As `fetchConfig`, by default for the head that sits in the machine. */
 export async function downloadCalibFile(
   ext: Cm420Ext,
   file: string,
@@ -93,14 +93,14 @@ export async function mirrorHeadCalibration(
 ): Promise<void> {
   const { fileHelper } = ext;
   const mirror = mirrorOf(ext, folder);
-  // Beside the new digest an older record would pass for the machine's.
+  // The record first: with the new digest, an older record would pass for the machine's present one.
   await replaceWhole(fileHelper, mirror.record, (next) => fileHelper.writeData(next, JSON.stringify(record)));
   if (md5?.calib) await fileHelper.writeData(mirror.md5, JSON.stringify(md5));
 }
 
 /**
- * The calibration of the head that sits in the machine, from the phone where that has the same one. Null when there is
- * none, and nothing when nobody can tell.
+ * The calibration of the head that sits in the machine, from the phone if that has the same one. Null when there is none,
+ * undefined when the machine doesn't tell.
  */
 export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | null | undefined> {
   const state = calibrationOf(ext);
@@ -109,9 +109,9 @@ export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
   const folder = headFolderOf(ext);
   const mirror = mirrorOf(ext, folder);
   const md5 = await readDeviceCalibMd5(ext, folder);
-  // The computer may have calibrated it since.
+  // The user may have calibrated the head from the computer since.
   if (last && (!md5?.calib || md5.calib === last.digest)) {
-    // A new connection may have forgotten it meanwhile.
+    // A new connection may have cleared the state meanwhile.
     state.head ??= last;
     return last.record;
   }
@@ -126,7 +126,7 @@ export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
     if (known) return keep(known);
     if (md5 === undefined) return undefined;
   }
-  // By now another head may sit there.
+  // Meanwhile another head may have been put in.
   const answer = await downloadCalibFile(ext, 'calib.json', folder);
   if (answer === undefined) return undefined;
   const record = parseRecord(answer);
@@ -145,7 +145,7 @@ export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
 export const loadHeadCalibration = async (ext: Cm420Ext): Promise<PlainRecord | null> =>
   (await readHeadCalibration(ext)) ?? null;
 
-/** So far the measuring tip reaches down, in mm: the material's thickness is what is missing from it. */
+/** How far the measuring tip reaches down to the bed, in mm. The material stops it earlier, by its thickness. */
 export function maxZDistance(ext: Parameters<typeof headOf>[0]): number {
   const { head } = calibrationOf(ext);
   const distance = head && head.sn === headOf(ext).sn ? head.record.maxZVDistance : undefined;

@@ -23,12 +23,12 @@ export interface MeasureResult extends Measurement {
 
 const OK: Diagnosis = { variant: 'ok', code: 0 };
 const DEFAULT_POINT: Point = { x: 100, y: 100 };
-/** The ink cap holds the tip off by so much. */
+/** The ink cap keeps the tip this far above the material, in mm. */
 const CAP_HEIGHT = 9.3;
 const LIFT = { inkjet: 20, laser: 25 };
 const SETTLE_MS = 300;
 
-/** What a distance says of the machine, for the hint of the native screens. */
+/** What the measured distance says about the machine, for the hint of the native screens. */
 export function diagnose(distance: number, mode: 'printer' | 'normal'): Diagnosis {
   if (!Number.isFinite(distance) || distance < 0) return OK;
   if (mode === 'printer') return distance <= 2 ? { variant: 'zAxisOptic', code: 100_001 } : OK;
@@ -37,7 +37,9 @@ export function diagnose(distance: number, mode: 'printer' | 'normal'): Diagnosi
   return distance <= 5 ? { variant: 'objectTooThick', code: 100_003 } : OK;
 }
 
-/** What can't be read fails the measurement: by the height of a cap the job would be out of focus. */
+/**
+ * Fails when the machine doesn't tell whether the cap is on: the height would be wrong by the cap, and the job out of focus.
+ */
 async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
   if (!isInkjetHead(headOf(ext).type)) return distance;
   const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus?: number }>();
@@ -56,13 +58,13 @@ async function judge(
   const isValid = code === 0 && measured > 0;
   const distance = isValid ? await withoutCap(ext, measured) : measured;
   throwIfCanceled(signal);
-  // Unrounded, 3.2 mm would be told as 3.1999999999999993.
+  // Unrounded, 3.2 mm would be shown as 3.1999999999999993.
   const thickness = isValid ? Math.max(0, round3(maxZDistance(ext) - distance)) : 0;
   const mode = isInkjetHead(headOf(ext).type) ? 'printer' : 'normal';
   return { code, distance, thickness, diagnosis: code === 0 ? diagnose(distance, mode) : OK };
 }
 
-/** Only in its mode does the machine measure, and in it it does nothing else. */
+/** The machine only measures in its measuring mode, and does nothing else in it. */
 export async function whileMeasuring<T>(ext: Cm420Ext, work: (run: MachineRun) => Promise<T>): Promise<T> {
   const run = ext.runs.begin('measuring', { second: 'beside' });
   try {
@@ -73,7 +75,7 @@ export async function whileMeasuring<T>(ext: Cm420Ext, work: (run: MachineRun) =
   }
 }
 
-/** How thick the material is at the point. */
+/** Measures how thick the material is at the point. */
 export async function accurateMeasure(
   ext: Cm420Ext,
   point: Point & { isCancel?: boolean } = DEFAULT_POINT,
@@ -107,9 +109,9 @@ const findOrigin = ({ motion }: Cm420Ext, signal: AbortSignal) => [
   () => sleep(SETTLE_MS),
 ];
 
-/** Works the Z axis free by a whole stroke, and measures whether it is. */
+/** Moves the Z axis down and up once to free it, and measures whether that has helped. */
 export async function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
-  // An inkjet head that has just been put in, or isn't told, would be lowered as far as a laser.
+  // Recognises the head first: an inkjet head that was just put in would be lowered as far as a laser.
   await ext.head.recognise(signal);
   throwIfCanceled(signal);
   const z = isLaserHead(headOf(ext).type) ? LIFT.laser : LIFT.inkjet;

@@ -1,7 +1,7 @@
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf } from '../heads';
 
-/** Pictures and what corrects them, in the folder that the algorithm kit reads. */
+/** The pictures, and the files by which the algorithm kit corrects them. All lie in the one folder that the kit reads. */
 export const photoFiles = {
   localSrc: 'local_src.jpg',
   localCorrect: 'local_correct.jpg',
@@ -16,10 +16,10 @@ export const photoFiles = {
 } as const;
 export type PhotoFile = keyof typeof photoFiles;
 
-/** The machine tells its serial numbers, and they must not lead out of the folder. */
+/** Serial numbers come from the machine: a path in them must not lead out of the folder. */
 export const localName = (serial: string) => String(serial).replace(/\.\.|[/\\]/g, '_');
 
-/** The same in the whole path and in the one that starts at the app data folder. */
+/** The photo folder, relative to the app data folder. */
 function photoFolder({ deviceInfo }: Pick<Cm420Ext, 'deviceInfo'>): string {
   return `CM420/${localName(deviceInfo.snCode || deviceInfo.sn || 'unknown')}/photo`;
 }
@@ -29,7 +29,7 @@ export const photoPath = (ext: Cm420Ext, file: PhotoFile) => `${photoFolderPath(
 
 export const DEFAULT_HEAD = 'DEFAULT';
 
-/** In which folder the machine keeps what belongs to the head. */
+/** The folder on the machine with the files of its head. */
 export const headFolderOf = (ext: Pick<Cm420Ext, 'deviceInfo'>) => headOf(ext).sn || DEFAULT_HEAD;
 
 export const removeFile = (ext: Cm420Ext, path: string) => ext.fileHelper.emptyAppDirSync(path);

@@ -1,4 +1,4 @@
-/** How the algorithm kit finds its way in the pictures of both cameras. Lengths in mm and pixels. */
+/** The settings by which the algorithm kit corrects the pictures of both cameras. Lengths in mm and pixels. */
 export const correctionConfig = {
   device: 'cm420',
   global: {

@@ -2,7 +2,7 @@ import { BED } from '../definition';
 import type { Point } from '../device/motion';
 import { type HeadInfo, isInkjetHead } from '../heads';
 
-/** On the bed, in mm, from its top left. */
+/** An area of the bed, in mm from its top left corner. */
 export interface Area extends Point {
   width: number;
   height: number;
@@ -11,14 +11,14 @@ export type Size = Pick<Area, 'width' | 'height'>;
 
 /** What one picture of the near camera shows. */
 export const NEAR: Size = { width: 90, height: 120 };
-/** From one picture to the next; they overlap. */
+/** The distance from one picture to the next. They overlap. */
 export const STEP = { x: 60, y: 90 };
-/** From the camera to the head that carries it. */
+/** The distance from the camera to the head that carries it. */
 const CAMERA_TO_HEAD: Point = { x: -74.2, y: 1.5 };
-/** Where the head leaves the far camera its view. */
+/** Here the head doesn't stand in the far camera's view. */
 export const FAR_POSITION = { x: 217, y: 0, z: 0 };
 
-/** By head; of the strong blue laser there are two makes. */
+/** How far each head reaches. The strong blue laser comes from two makers. */
 const reach: Readonly<Record<string, Size>> = {
   laser_blue_10w: { width: 426, height: 320 },
   laser_blue_20w: { width: 426, height: 320 },
@@ -28,7 +28,7 @@ const reach: Readonly<Record<string, Size>> = {
   print: { width: 406, height: 308 },
 };
 
-/** So far the head can go. */
+/** The area that the head can reach. */
 export function processableArea({ type = '', manufacture = '' }: HeadInfo): Size {
   const key = isInkjetHead(type) ? 'print' : type.toLowerCase();
   const make = manufacture.toLowerCase().includes('vav') ? `${key}_vav` : key;
@@ -38,23 +38,23 @@ export function processableArea({ type = '', manufacture = '' }: HeadInfo): Size
 export const roundTenth = (value: number) => Math.round(value * 10) / 10;
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
-/** Where the head goes for a picture whose top left is at the point. */
+/** Where the head has to stand for a picture with this top left corner. */
 export const headTargetOf = ({ x, y }: Point): Point => ({
   x: roundTenth(x + NEAR.width / 2 + CAMERA_TO_HEAD.x),
   y: roundTenth(y + NEAR.height / 2 + CAMERA_TO_HEAD.y),
 });
-/** To the right and below the pictures are pulled back; to the left and above the camera sees no further. */
+/** Only checks the left and upper border: to the right and below, `pullBack` moves the pictures inwards. */
 export const isOutside = (point: Point) => {
   const { x, y } = headTargetOf(point);
   return !(x >= 0 && y >= 0);
 };
-/** Where the head measures an area: in its middle, or as near to that as it gets. */
+/** Where the thickness of an area is measured: in its middle, or as near to that as the head gets. */
 export const measuredPlace = (area: Area, { width, height }: Size): Point => ({
   x: Math.min(area.x + area.width / 2, Math.max(area.x, width)),
   y: Math.min(area.y + area.height / 2, Math.max(area.y, height)),
 });
 
-/** The place of a picture, or the nearest one that the head gets to. */
+/** Moves a picture to the nearest place that the head can reach. */
 export function pullBack({ x, y }: Point, { width, height }: Size): Point {
   const target = headTargetOf({ x: 0, y: 0 });
   return { x: roundTenth(Math.min(x, width - target.x)), y: roundTenth(Math.min(y, height - target.y)) };
@@ -62,7 +62,7 @@ export function pullBack({ x, y }: Point, { width, height }: Size): Point {
 
 export const fitsOnePhoto = ({ width, height }: Size) => width <= NEAR.width && height <= NEAR.height;
 
-/** The place of the one picture that shows an area. */
+/** The place of a single picture that shows the whole area. */
 export function centredPhoto({ x, y, width, height }: Area, reachable: Size): Point {
   const left = x + (width - NEAR.width) / 2;
   const top = y + (height - NEAR.height) / 2;

@@ -31,7 +31,7 @@ test.each([
   } as unknown as Cm420Ext;
   const lens = photoPath(ext, 'globalCam');
   files.set(lens, JSON.stringify({ fx: 1 }));
-  // The phone has lost its power, and half of what the kit goes by.
+  // The phone has lost its power while the settings of the kit were being written: half of the file is left.
   const config = `${photoFolderPath(ext)}/gv_config.json`;
   files.set(config, '{"devi');
   const correct = () => correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
@@ -39,14 +39,14 @@ test.each([
   expect(JSON.parse(files.get(lens)!)).toEqual(expected);
   if (snCode !== 'FULL') expect(JSON.parse(files.get(config)!)).toEqual(correctionConfig);
 
-  // The machine was without power meanwhile.
+  // The machine was off meanwhile, so its camera may have been exchanged.
   Object.assign(ext.readings, { getCameraCalibrationParams: async () => ({ fx: 3 }) });
   await invalidateCameraCalibration(ext);
   await correct();
   expect(JSON.parse(files.get(lens)!)).toEqual(snCode === 'FULL' ? expected : { fx: 3 });
 
   if (snCode === 'FULL') return;
-  // Half of it is none: the machine is asked until it tells it.
+  // Half a file counts as none: the machine is asked until it answers.
   files.set(lens, '{"f');
   await invalidateCameraCalibration(ext);
   for (const answer of [null, { fx: 4 }]) {

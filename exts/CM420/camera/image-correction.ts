@@ -8,10 +8,10 @@ import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo
 import type { Cm420Ext } from '../device/cm420-ext';
 import { correctionConfig } from './correction-config';
 
-/** Of the kit. The field of its request is spelled so. */
+/** The algorithm kit's numbers for the two corrections. Its request spells the field `funtion`. */
 export const CorrectFunction = { NEAR: 2, FAR: 5 } as const;
 
-/** The kit did not find the rings by which it knows the bed. */
+/** The kit did not find the rings by which it locates the bed. */
 export const FIND_RING_FAILED = -503;
 const HINT_MS = 2000;
 const HINT_PROBES = 3;
@@ -24,7 +24,7 @@ interface KitAnswer {
   message?: string;
 }
 
-/** What the algorithm kit does for this machine alone. */
+/** Functions of the algorithm kit that only this machine uses. */
 export interface CameraKit {
   correctImageGVCameraSync?(options: { path: string; funtion: number; thick: number }): Promise<KitAnswer>;
   nearCamStitchSync?(options: { jsonData: string }): Promise<KitAnswer>;
@@ -64,7 +64,7 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
     }
   };
   const config = `${folder}/gv_config.json`;
-  // Asked anew although the file is there: the camera may have been exchanged.
+  // Asked again although the file is there, as the camera may have been exchanged.
   const provideCamera = (file: PhotoFile, name: string) => {
     const path = photoPath(ext, file);
     return provide(path, async () => {
@@ -107,7 +107,7 @@ async function tellMissingRings(ext: Cm420Ext, funtion: number): Promise<void> {
   }
 }
 
-/** Puts every point of the picture in its place on the bed. Answers where the kit has left the result. */
+/** Corrects the picture so that every point lies in its place on the bed. Answers where the kit has left the result. */
 export async function correctImage(
   ext: Cm420Ext,
   thick: number,
@@ -116,7 +116,7 @@ export async function correctImage(
   await ensureCameraCalibFile(ext, funtion === CorrectFunction.NEAR ? 'localCalib' : 'globalCalib');
   await prepareFolder(ext);
   const corrected = photoPath(ext, correctKey);
-  // A full phone may keep the kit from writing, which need not say so: the last picture would pass for the new one.
+  // On a full phone the kit may fail to write without saying so: then the last picture would pass for the new one.
   await ext.fileHelper.removeSync(corrected);
   const answer = await kitOf(ext).correctImageGVCameraSync?.({ path: photoFolderPath(ext), funtion, thick });
   if (!answer) throw new Error('[cm420 camera] the kit corrects no pictures');

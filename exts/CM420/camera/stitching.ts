@@ -10,7 +10,7 @@ type Strip = Pick<Tile, 'x' | 'y' | 'path'>;
 
 const PIXELS_PER_MM = 10;
 
-/** The wanted area in the picture that all tiles make, in pixels. */
+/** The wanted area within the picture that all tiles make, in pixels. */
 function cropOf(tiles: readonly Tile[], area: Area) {
   const pixels = (mm: number) => mm * PIXELS_PER_MM;
   const from = (start: number, all: number[]) => Math.max(0, Math.round(pixels(start - Math.min(...all))));

@@ -10,14 +10,14 @@ type ButtonLook = Pick<DebugButton, 'type' | 'isStop'>;
 export interface Call extends ButtonLook {
   text?: string;
   name: string;
-  /** What is logged beside the name; a text is why there can't be a call. */
+  /** The arguments, which are also logged. A text says why the call isn't possible. */
   args?(): object | string;
   run(args: never): unknown;
 }
 
-/** Makes rows of the page from what they call. */
+/** Makes the rows of the page out of calls. */
 export function actionMaker(ext: Cm420Ext, history: CallHistory, values: DebugValues) {
-  /** Text and name may follow what the page shows. */
+  /** Getters, as text and name may change with the page. */
   const toButton = (call: Call): DebugButton => ({
     get text() {
       return call.text ?? '执行';
@@ -35,7 +35,7 @@ export function actionMaker(ext: Cm420Ext, history: CallHistory, values: DebugVa
     },
   });
 
-  /** The requests as the machine knows them. */
+  /** Calls the machine's request itself. */
   const raw = (text: string, name: keyof Cm420Apis, type?: DebugButton['type']): DebugButton => ({
     text,
     type,
@@ -50,7 +50,7 @@ export function actionMaker(ext: Cm420Ext, history: CallHistory, values: DebugVa
   const setConfig = (key: GavroValue, value: unknown) =>
     history.run(`setConfigs.${key}`, { [key]: value }, () => ext.setConfigs({ [key]: value }));
 
-  /** The machine counts in tenths. */
+  /** The machine expects tenths. */
   const tenfold = (key: GavroValue) => Number(values[key]) * 10;
   const row = (key: GavroValue, label: string, submit: () => unknown): DebugField => ({
     key,

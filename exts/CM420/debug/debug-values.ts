@@ -16,7 +16,7 @@ export const CONFIG_PRESETS = {
   fillLightBrightness: 50,
 };
 
-/** The fields for the calls, as the page opens. Speeds in percent. */
+/** The fields for the calls, with the values that the page opens with. Speeds in percent. */
 export const gavroValues = {
   deviceName: '',
   language: 'EN',

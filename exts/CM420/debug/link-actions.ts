@@ -9,7 +9,7 @@ export function connectionGroup({
   values,
   make: { action },
 }: GavroDebugPage): DebugGroupRecord {
-  // One field names the machine for both.
+  // The same field names the machine for both calls.
   const calls = connectionCalls(history, values, 'reconnectInstanceId');
   const connect = () =>
     String(values.connectIp ?? '').trim() ? calls.connect() : history.refuse('connectExtSimple', '请输入 IP');

@@ -6,16 +6,16 @@ import { stageOfWorkState } from '../states';
 
 interface WorkStateRecord {
   workStatus?: string;
-  /** The stage of the job that it means. */
+  /** The job's stage that the state stands for. */
   parsedEvent?: string;
   lastReportAt?: string;
-  /** Changes that were reported since the page is open. */
+  /** How many changes were reported since the page was opened. */
   reportCount: number;
   /** The machine's last answer. */
   running?: RunningStatus;
 }
 
-/** What the machine is at, as long as the page is open. */
+/** Follows the machine's state while the page is open. */
 export function useWorkState(ext: Cm420Ext) {
   const processing = reactive<WorkStateRecord>({ reportCount: 0 });
   const take = (workStatus: string) =>

@@ -8,7 +8,7 @@ import type { GavroDebugPage } from './debug-page';
 import { WORK_STATUS_SIM_OPTIONS } from './debug-values';
 import type { useWorkState } from './use-work-state';
 
-/** Takes the way of a real report, but for the machine. */
+/** Feeds the app a report as if it came from the machine. */
 const inject = (ext: Cm420Ext, data: object) => ext.deviceMqttMsgParsing({ url: '', method: 'REPORT', data });
 
 export function processingGroup(

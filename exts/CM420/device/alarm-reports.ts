@@ -5,18 +5,18 @@ import type { PartExt } from './cm420-ext';
 
 const isTold = (value: unknown) => value !== undefined && value !== null && value !== '';
 
-/** What the user hears of the machine's reports, by alarms and by messages to the native screens. */
+/** Shows the machine's reports to the user, as alarms and as messages to the native screens. */
 export class AlarmReports {
-  /** Whether the native screen of the job is covered. */
+  /** The last message to the native side, which covers its job screen while the machine is homing. */
   toldReset?: { instanceId: string; resetting: boolean };
-  /** The job in which the last flame was seen; not every firmware names it. Nothing before the first. */
+  /** The task in which the last flame was seen: empty if the firmware doesn't name it, undefined before the first flame. */
   flamedTask?: string;
 
   constructor(
     private readonly ext: PartExt<'connected' | 'deviceErrorManager' | 'once' | 'onReceiveError' | 'status'>,
   ) {}
 
-  /** Raises what the machine reports, one alarm or a list of them. */
+  /** Raises the alarms of a report, which holds one or a list. */
   reportDeviceAlarms(alarms: unknown): void {
     const { ext } = this;
     for (const item of [alarms].flat().filter(isRecord)) {
@@ -42,7 +42,7 @@ export class AlarmReports {
   }
   reportLidClosed(): void {
     const { ext } = this;
-    // The native editor takes its new picture at once.
+    // Waits for the connection, as the native editor takes a new picture at once.
     if (!ext.connected)
       return void ext.once('connected', () => ext.deviceInfo.lidState || this.reportLidClosed());
     ext.deviceErrorManager.withdrawError(lidOpenAlarm.code);

@@ -8,9 +8,9 @@ const LONGEST_MS = 600_000;
 
 const MEASURING = 'Measure';
 
-/** What the runs of a Gavro change for their own time. */
+/** Settings of a Gavro that a run changes, and that are restored afterwards. */
 export const gavroStates = (ext: Cm420Ext) => ({
-  /** Without it nothing is measured, and in it the machine takes no job. */
+  /** The machine only measures in this mode, and takes no job in it. */
   measuringMode: borrowed<boolean>({
     name: 'measuringMode',
     longestMs: LONGEST_MS,
@@ -26,7 +26,7 @@ export const gavroStates = (ext: Cm420Ext) => ({
     former: () => 0,
     write: (brightness) => ext.settings.setFillLight('near', brightness),
   }),
-  /** It shows where the frame runs. */
+  /** The aiming laser shows where the frame runs. */
   aimingLaser: borrowed<boolean>({
     name: 'aimingLaser',
     former: () => false,
@@ -34,14 +34,14 @@ export const gavroStates = (ext: Cm420Ext) => ({
   }),
 });
 
-/** The mode of this app's own measurement that was cut off: the next attempt to give it back may be a minute away. */
+/** Ends a measuring mode that this app has left on because its measurement was cut off. The next attempt may be far away. */
 export async function endOwedMeasuring(ext: Cm420Ext, state?: string): Promise<boolean> {
   const isOwed = state === MEASURING && ext.runs.owes(gavroStates(ext).measuringMode.name);
   if (isOwed) await ext.runs.settle();
   return isOwed;
 }
 
-/** Another phone may have begun a measurement and be gone. */
+/** Another phone may have begun the measurement and then left, so the user may end it. */
 export function offerToEndMeasuring(ext: Cm420Ext, state?: string): void {
   if (state !== MEASURING) return;
   const end = async () => {

@@ -13,7 +13,7 @@ import type { MountedHead } from './mounted-head';
 import type { Readings } from './readings';
 import type { UserOperation } from './user-operation';
 
-/** What others call on a Gavro itself, and a part of it does. */
+/** What others call on a Gavro itself. Each call leads to the part that does the work. */
 export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   abstract readonly settings: MachineSettings;
   abstract readonly readings: Readings;
@@ -37,7 +37,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
     return writeSettings(this, kv);
   }
   override get settingsForm(): SettingsForm {
-    // Other values may have been taken meanwhile.
+    // Built from the settings known at that moment, as others may have changed meanwhile.
     return { ...plainConfig, shown: (kv) => ({ config: { ...this.deviceInfo.config, ...kv } }) as Cm420Info };
   }
   setFillLight = (name: string, brightness: number) => this.settings.setFillLight(name, brightness);
@@ -66,8 +66,8 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   }
   homeLaserHead = (axis?: HomingAxis) => this.moveHead(() => this.motion.homeLaserHead(axis));
   /**
-   * The job may be another phone's, of which nothing is seen here. Of one that has ended the end may not have been heard,
-   * nor that of an update.
+   * Asks the machine first if it may be busy. The job may be another phone's, which this app doesn't see, and the end of a
+   * job or an update may have gone unnoticed.
    */
   private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
     const assertWanted = this.operation.watchTap();
@@ -79,7 +79,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
       return move(run);
     });
   }
-  /** Behind the end of a job its stage lasts for a moment, though the machine rests. */
+  /** After the end of a job its stage stays for a moment, though the machine already rests. */
   override get isHeadAtJob(): boolean {
     const isIdle = idleStates.includes(this.deviceInfo.status?.workStatus ?? '');
     return super.isHeadAtJob && (!isIdle || this.isJobAtRest);

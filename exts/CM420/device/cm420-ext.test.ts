@@ -17,7 +17,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Without a machine: requests that are not given are answered with an empty record. */
+/** A Gavro without a machine. Requests that are not given are answered with an empty record. */
 function create(apis: Record<string, (request?: never) => unknown> = {}) {
   const taskManager = { getTask: () => ({ id: '' }) };
   const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
@@ -62,7 +62,7 @@ test('a moment of idleness that was over before the phone woke ends no job', asy
   expect(shown).not.toHaveBeenCalledWith('IDLE');
 });
 
-test('a stop of the vibration that the machine has lost is told again', async () => {
+test('a stop of the vibration that did not reach the machine is sent again', async () => {
   const stop = vi.fn(async () => ({})).mockReturnValueOnce(new Promise(() => undefined));
   const { ext } = create({ stopCalibrationVibration: stop });
   const ended = expect(ext.startCalibrationVibration('vertical')).rejects.toThrow('aborted');
@@ -106,7 +106,7 @@ test.each<[check: keyof typeof checker.device.rules, request: string, told: unkn
   let asked = 0;
   const answer = () => (asked++ ? told : Promise.reject(new Error('timeout')));
   const { ext } = create({ [request]: answer });
-  // As it was when it was last told.
+  // The state as the machine has last reported it.
   ext.updateDeviceInfo({ lidState: false, palletState: false, laserHeadInfo: { type: 'LASER_BLUE_10W' } });
   await checker.device.beforeCheck(ext, [check]);
   expect(await checker.device.rules[check].check(ext)).toBe(true);
@@ -121,7 +121,7 @@ test('a job whose machine is lost in a moment of idleness has not ended', async 
   expect(ext.deviceInfo.currentStatus).not.toBe('IDLE');
 });
 
-test('a machine that is back is asked until it tells what it is at', async () => {
+test('a machine that is connected again is asked until it tells its state', async () => {
   const getRunningStatus = vi.fn<() => object>(() => ({}));
   const { ext } = create({ getRunningStatus });
   ext.onConnectStatusChange(false, false);
@@ -152,12 +152,12 @@ test.each([2, 8])(
   },
 );
 
-test('a machine that has told nothing since it is back is asked before its head moves', async () => {
+test('a machine that has reported nothing since its reconnect is asked before its head moves', async () => {
   const { ext } = create({ getRunningStatus: () => ({ state: 'WorkPlay' }) });
   await expect(ext.homeLaserHead()).rejects.toMatchObject({ toast: { type: 'warning' } });
 });
 
-test('what a machine tells while it is asked counts, not its older answers', async () => {
+test('what a machine reports while it is asked counts more than its older answers', async () => {
   const { ext } = create({
     getConfigs: () => ({ gapCheck: true }),
     getRunningStatus: () => ({ state: 'Idle' }),
@@ -226,7 +226,7 @@ test('aiming laser and measuring mode also end through the cloud while the LAN k
   await ended;
 });
 
-test('what a machine tells while the cloud is asked counts, not the copy of the cloud', async () => {
+test('what a machine reports while the cloud is asked counts more than the copy of the cloud', async () => {
   const { ext } = create({
     getAllDeviceInfo: () => {
       ext.status.takeWorkState('WorkPlay');
@@ -373,7 +373,7 @@ test.each([
   expect(goto).not.toHaveBeenCalled();
 });
 
-test('the live picture of a machine that takes no stop ends', async () => {
+test('the live picture ends although the machine takes no stop', async () => {
   const { ext } = create({ setCameraLive: () => Promise.reject(new Error('disconnected')) });
   const closeMediaStream = vi.fn();
   ext.connector = { closeMediaStream } as never;
@@ -381,7 +381,7 @@ test('the live picture of a machine that takes no stop ends', async () => {
   expect(closeMediaStream).toHaveBeenCalledOnce();
 });
 
-test('nobody outside has a place beyond the bed measured', async () => {
+test('a place beyond the bed is never measured', async () => {
   const goto = vi.fn();
   const { ext } = create({ goto, getRunningStatus: () => ({ state: 'Idle' }) });
   ext.updateDeviceInfo({ laserHeadInfo: { type: 'LASER_BLUE_10W' } });

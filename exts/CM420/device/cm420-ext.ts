@@ -62,8 +62,8 @@ interface Cm420Contexts extends ExtContexts {
 }
 
 /**
- * What a part of the extension may use: the machine, what is known of it and what the native screens are told. What it
- * needs beyond that, it names.
+ * What a part of the extension may use: the machine, what is known of it, and what the native screens are told. A part names
+ * whatever else it needs.
  */
 export type PartExt<Others extends keyof Cm420Ext = never> = Pick<
   Cm420Ext,
@@ -78,7 +78,7 @@ export type PartExt<Others extends keyof Cm420Ext = never> = Pick<
   | Others
 >;
 
-/** One Gavro: its native screens make the jobs and drive it. Each of its parts has one subject. */
+/** One Gavro. Its native screens make the jobs and control it. */
 export class Cm420Ext extends Cm420Calls {
   declare config: Cm420Definition;
   declare apis: Cm420Apis | null;
@@ -112,7 +112,7 @@ export class Cm420Ext extends Cm420Calls {
     isStopped: () => this.processManager.isDeviceReleased(),
     isPaused: (hasReported) => isSeenToPause(this, hasReported, () => this.processManager.renewWorkState()),
     taskAtWork: () => this.status.reportedTaskId,
-    // The machine tells of a frame as of a job, but names no task.
+    // The machine reports a frame like a job, but without a task.
     isFraming: () => !this.status.reportedTaskId && jobStages.includes(this.deviceInfo.currentStatus ?? ''),
     isResting: () => this.isInProcessing && idleStates.includes(this.deviceInfo.status?.workStatus ?? ''),
   });
@@ -143,12 +143,12 @@ export class Cm420Ext extends Cm420Calls {
     return codeOfCheck(key, this) ?? super.resolveCheckCode(key);
   }
 
-  /** Reads on without anybody waiting for it. */
+  /** For work whose result nobody waits for: a failure is only logged. */
   runQuietly(name: string, run: () => Promise<unknown>): void {
     run().catch((error) => this.logWarn(name, failureText(error)));
   }
 
-  // What the machine tells.
+  // What the machine reports.
 
   deviceCmdParsing(message?: MqttReport): void {
     this.socketHandler.handleDeviceMqttMessage(message);
@@ -157,7 +157,7 @@ export class Cm420Ext extends Cm420Calls {
     this.socketHandler.handleDeviceMqttMessage(message);
   }
   override handleDeviceInfo = shapeDeviceInfo;
-  /** The lid may have been closed while nobody heard of it, too. */
+  /** The lid may also have been closed while the machine was disconnected. */
   override updateDeviceInfo(info: Cm420Info): void {
     const { lidState: wasOpen } = this.deviceInfo;
     super.updateDeviceInfo(info);
@@ -174,7 +174,7 @@ export class Cm420Ext extends Cm420Calls {
     const isConnected = local || cloud;
     if (wasConnected && !isConnected) {
       this.alarms.reportResetState(false);
-      // What would have followed a moment's idleness is not heard.
+      // A disconnected machine can't report whether its idleness was only a moment between two steps.
       this.status.clear();
     }
     if (!wasConnected && isConnected) void this.status.reseed();
@@ -195,7 +195,7 @@ export class Cm420Ext extends Cm420Calls {
   }
   prePrintHeadTest = (options?: { acknowledgeInkLow?: boolean }) => testInkjetHead(this, options);
 
-  /** It tells of a frame as of a waiting job, but names no task. */
+  /** The machine reports a frame like a waiting job, but without a task. */
   override get isMoving(): boolean {
     const { currentStatus, status } = this.deviceInfo;
     const mayFrame = currentStatus === 'BEFORE_START' && !this.status.reportedTaskId;
@@ -215,22 +215,22 @@ export class Cm420Ext extends Cm420Calls {
     this.confirmAfterFlame();
     const { delivery, processManager } = this;
     const { flamedTask } = this.alarms;
-    // Somebody may have seen to the flame from another phone: by now the next job waits for its button, or he has paused it.
+    // Somebody may have dealt with the flame from another phone: by now the next job may wait for its button, or be paused.
     if (delivery.isJobWaiting) raiseCommonError(otherJob);
-    // The question may be older than this start of the app: then it can only have been for the app's own job.
+    // The question may have been asked before the app was started anew: then it can only have been about the app's own job.
     if (flamedTask === undefined && !processManager.state.isLocalTask) raiseCommonError(otherJob);
     delivery.assertStillAt(flamedTask ?? '', flamedTask);
     try {
       await processManager.continueProcess();
     } catch (error) {
-      // What has no answer is taken back: the machine will pause.
+      // Without an answer the order is withdrawn, and the machine paused.
       if (error instanceof UnansweredError) throw error;
-      // It stops for a grave flame only.
+      // The machine only pauses for a grave flame: if it still runs, there was nothing to continue.
       const state = await processManager.readDeviceRunningState();
       if (stageOfWorkState(state ?? '') !== 'START_PROCESS') throw error;
     }
   }
-  /** While the job burns on, the alarm stays. */
+  /** The alarm goes only after the cancel, as until then the job burns on. */
   async cancelProcessingAfterFlame(): Promise<void> {
     await this.processManager.cancelProcessing();
     this.confirmAfterFlame();
@@ -250,14 +250,14 @@ export class Cm420Ext extends Cm420Calls {
     await this.jobThickness.note();
     await this.processing.noteTypes();
   }
-  /** Of the job that is prepared. */
+  /** The processing types of the prepared job. */
   get taskProcessingTypes(): string[] {
     return this.nativeTypes.get();
   }
   syncProcessingTypes(types: unknown): void {
     this.nativeTypes.set(types);
   }
-  // As the pages of the host call them.
+  // The form in which the host's pages call it.
   readonly uploadGCode: PageUpload = (onAllowed, onRefused, { onProgress, repeated }) =>
     this.processManager.uploadGCode(onAllowed, onRefused, { onProgress, repeated });
 
@@ -303,19 +303,20 @@ export class Cm420Ext extends Cm420Calls {
       });
     }
     const tell = async () => this.apis!.setCameraLive!({ params: { name, action } });
-    // A machine that is lost takes no stop, but its next connection would bring the picture back.
+    // A disconnected machine can't be stopped, but the stream is still ended here. Otherwise the next connection would bring
+    // the picture back.
     await Promise.all([tell(), this.camera.streamLive(name, action).catch(() => undefined)]);
   }
   private async showLivePicture(name: string): Promise<void> {
     await this.apis!.setCameraLive!({ params: { name, action: 'start' } });
-    // The user may have left it meanwhile.
+    // The user may have closed the picture meanwhile.
     if (this.liveCamera === name) await this.camera.streamLive(name, 'start').catch(() => undefined);
   }
-  /** A machine that was switched off has forgotten it: the last picture would stand still, and pass for live. */
+  /** After a restart the machine no longer sends the picture: the last image would stand still, and pass for live. */
   async renewLivePicture(): Promise<void> {
     if (this.liveCamera) await this.showLivePicture(this.liveCamera);
   }
-  /** The native screens can end only that of the current machine. */
+  /** For a machine that is no longer the current one, as the native screens can only end the current machine's picture. */
   async endLivePicture(): Promise<void> {
     if (this.liveCamera) await this.setCameraLive(this.liveCamera, 'stop');
   }
@@ -334,7 +335,7 @@ export class Cm420Ext extends Cm420Calls {
     await this.ensureFirmwareInfoSeeded();
     return this.firmware.checkHasUpdate();
   }
-  /** Without the installed version nobody can tell what is newer. */
+  /** Without the installed version, nobody can tell whether an update is newer. */
   private async ensureFirmwareInfoSeeded(): Promise<void> {
     if (String(this.deviceInfo.version ?? '').trim()) return;
     try {

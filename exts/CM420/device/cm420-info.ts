@@ -2,23 +2,23 @@ import type { PlainRecord } from '@/common/records';
 import type { CloudReportInfo } from '../../cloud-reports/cloud-frames';
 import type { HeadInfo } from '../heads';
 
-/** What is known of a Gavro beside what is known of every machine. */
+/** What is known of a Gavro, in addition to what is known of every machine. */
 export type Cm420Info = CloudReportInfo & {
-  /** As the machine keeps it; speeds in tenths of a percent. */
+  /** The settings in the machine's own form; speeds in tenths of a percent. */
   config?: PlainRecord;
   workingInfo?: PlainRecord;
   laserHeadInfo?: HeadInfo;
-  /** True while it is open. */
+  /** True while the lid is open. */
   lidState?: boolean;
-  /** True while it is missing. */
+  /** True while the pallet is missing. */
   palletState?: boolean;
   wlan?: unknown;
   ble?: unknown;
   language?: string;
   temperatureUnit?: string;
-  /** Of the material, in mm. */
+  /** The thickness of the material, in mm. */
   thickness?: number;
-  /** By which the machine knows itself; `deviceId` is that of the cloud. */
+  /** The id that the machine itself uses; `deviceId` is the cloud's. */
   machineDeviceId?: unknown;
   /** A picture of the bed is on its way. */
   cameraLoading?: boolean;

@@ -17,7 +17,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     warnOfOpenLid(ext);
     ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
     ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
-    // A machine that was only just switched on still looks which one it has.
+    // A machine that was just switched on may still be finding out which head it has.
     if (isHeadTypeTransient(headOf(ext).type)) ext.runQuietly('followNewHead', () => followNewHead(ext));
     else ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
   }
@@ -26,7 +26,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     const { ext } = this;
     const { type } = headOf(ext);
     ext.runQuietly('followHead', () => ext.head.program.follow(isLaserHead(type) ? type : undefined));
-    // It may still be homing, as it was when the user turned away.
+    // The machine may still be homing, as when the user turned to another one.
     if (ext.connected) ext.runQuietly('renewHoming', () => ext.status.renewHoming());
     await super.onActive();
   }
@@ -34,7 +34,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
   override onInactivate(): void {
     super.onInactivate();
     const { ext } = this;
-    // It would stay over the job of the next machine, of which nobody could see or cancel anything.
+    // Otherwise the cover would stay over the next machine's job, which nobody could then see or cancel.
     if (ext.alarms.toldReset?.resetting) ext.alarms.reportResetState(false);
     ext.runQuietly('endLivePicture', () => ext.endLivePicture());
   }
@@ -43,9 +43,9 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     super.onDisconnect(reason);
     const { ext } = this;
     const { lidState, palletState, status } = ext.deviceInfo;
-    // What was closed and in its place may be opened or taken out while nobody hears of it.
+    // While the machine is disconnected, the lid may be opened and the pallet taken out, so both become unknown.
     ext.updateDeviceInfo({ lidState: lidState || undefined, palletState: palletState || undefined });
-    // With one answer lost, a job that has begun since would be shown as waiting.
+    // The old state is forgotten: if the first answer gets lost, a job that has begun since would be shown as waiting.
     ext.updateDeviceInfo({ status: { ...status, workStatus: undefined } });
   }
 
@@ -56,7 +56,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     return { ...alarm, originData: { errorInfo, canBeIgnored, faqUrl } as DeviceAlarm['originData'] };
   }
 
-  /** The page finds its own texts by the title; the message is the machine's. */
+  /** Without the machine's own message, the page looks up its text by the title. */
   protected override forPage(error: DeviceException): DeviceException {
     return { ...error, msg: undefined };
   }

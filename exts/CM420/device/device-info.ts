@@ -10,7 +10,7 @@ import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 import { mayPause, tellUnheardPause } from './unheard-pause';
 
-/** Brings what the machine tells of itself into the form in which it is kept. */
+/** Brings the machine's information into the form in which it is kept. */
 export function shapeDeviceInfo(info: PlainRecord): PlainRecord {
   if (!isRecord(info)) return info;
   const { deviceId, ip, ...known } = info;
@@ -33,13 +33,13 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   const wasBurningOpen = isBurningOpen(ext);
   await (ext.connector?.isMqttConnected ? readByCloud(ext) : readByLan(ext));
   await ext.status.renewTask();
-  // What a connection answers after its end would pass for the state of the next one.
+  // The old connection has ended meanwhile: its answers must not pass for the state of the next one.
   if (ext.device !== device) return;
   const { currentStatus: before, status: { workStatus } = {} } = ext.deviceInfo;
   if (workStatus) ext.status.syncProcessingStatus(workStatus);
   else void ext.status.reseed();
   if (!ext.connected) return;
-  // What a new connection asks for by itself may also have changed while one of two channels was dead.
+  // These may also have changed while only one of the two channels was dead, and then no new connection asks for them.
   if (!wasBurningOpen) warnOfOpenLid(ext);
   if (mayPause(ext, before) && ext.deviceInfo.currentStatus === 'PAUSE_PROCESS') tellUnheardPause(ext);
   ext.runQuietly('renewHoming', () => ext.status.renewHoming());
@@ -53,12 +53,12 @@ const askWorkState = (ext: Cm420Ext) =>
   askTogether(ext, async () => {
     const { state } = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
     if (!state) return {};
-    // The cloud is asked again for the task, and gives its old state with it.
+    // Marked as newer, because the cloud is asked again for the task, and would bring its old state along.
     ext.hasNewerStatus = true;
     return { status: { workStatus: state } };
   });
 
-/** Through the cloud the machine's last reports come first, as it may be slow to answer. They may be hours old. */
+/** Through the cloud, the last reports are read first, as the machine may be slow to answer. They may be hours old. */
 async function readByCloud(ext: Cm420Ext): Promise<void> {
   ext.hasNewerStatus = false;
   await ext.apis!.getAllDeviceInfo!();
@@ -66,7 +66,7 @@ async function readByCloud(ext: Cm420Ext): Promise<void> {
   await Promise.all(others.map((read) => quietly(ext, read)));
 }
 
-/** Each answer counts as it comes: until the last one the machine may tell something newer, such as a job's start. */
+/** Each answer is taken as soon as it comes. Taken at the end, it could replace a newer report, such as a job's start. */
 async function readByLan(ext: Cm420Ext): Promise<void> {
   const ask = (name: keyof Cm420Apis, fieldsOf: (answer: PlainRecord) => Cm420Info) =>
     askTogether(ext, async () => fieldsOf((await ext.apis![name]!<PlainRecord | undefined>()) ?? {}));

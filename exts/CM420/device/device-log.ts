@@ -3,14 +3,14 @@ import type { Cm420Ext } from './cm420-ext';
 
 const LOG_FILE = 'cm420_device_log.gz';
 
-/** Some firmware names its files among the details. */
+/** Some firmware puts the file's name among the details. */
 export function filenameIn(answer: unknown): string | undefined {
   const { filename, info } = isRecord(answer) ? answer : {};
   const name = filename || (isRecord(info) ? info.filename : undefined);
   return typeof name === 'string' && name ? name : undefined;
 }
 
-/** The machine packs its log; the phone keeps the archive. */
+/** Has the machine pack its log, and downloads the archive to the phone. */
 export async function fetchDeviceLog(ext: Cm420Ext): Promise<{ file: File; path: string }> {
   const filename = filenameIn(await ext.apis!.getDeviceLog!());
   if (!filename) throw new Error('[cm420] 设备日志打包未返回 filename');

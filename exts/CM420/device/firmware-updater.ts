@@ -8,7 +8,7 @@ import type { Cm420Info } from './cm420-info';
 import { checkIdle } from './order-checks';
 
 const UPGRADING = 'Upgrade';
-/** From the end of the upload until the machine installs. */
+/** The progress from the end of the upload until the machine installs, in percent. */
 const INSTALLED = 98;
 
 const stateOf = ({ deviceInfo }: DeviceExtBase) => (deviceInfo as Cm420Info).status?.workStatus;
@@ -40,7 +40,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
   protected override listenToStates(listener: StateListener | null): void {
     this.stateListener = listener;
   }
-  /** The machine has told its state. */
+  /** To be called when the machine has reported its state. */
   hearState(workState: string): void {
     try {
       this.stateListener?.(workState);
@@ -49,7 +49,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
     }
   }
 
-  /** The native screens follow the messages. */
+  /** The native screens follow the update by these messages. */
   override publishStatus({ step, progress, error }: UpdateStatus): void {
     const { ext } = this;
     if (step === 'changeLog') return;
@@ -74,7 +74,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
     return info?.version ?? '';
   }
 
-  /** Answers once the update has begun. */
+  /** Settles once the update has begun. */
   async begin(found?: FirmwareCheckResult | null): Promise<void> {
     const { ext, lock } = this;
     if (lock.isHeld) throw { code: 2, message: 'Failed to start upgrade' };
@@ -85,7 +85,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
       giveBack();
       throw error;
     }
-    // It may have been found for the machine that was the current one before.
+    // The update may have been found for another machine, which was the current one before.
     if (found?.files?.some(({ id }) => id === this.mainFirmware)) this.checkResult = found;
     void this.install(giveBack);
   }
@@ -98,7 +98,7 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
     await this.run.start();
   }
 
-  /** Whoever started the update may have asked long ago. */
+  /** Looks for the update again, as the user may have been asked long ago. */
   private async findAgain(): Promise<boolean> {
     try {
       return (await this.checkHasUpdate())?.shouldUpdate === true;

@@ -10,23 +10,23 @@ import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '.
 import type { PartExt } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 
-/** For so long an idle machine may still go on with its job. */
+/** For this long, an idle machine may still go on with its job. */
 const IDLE_DELAY_MS = 2500;
 const RESEED_ATTEMPTS = 3;
 const RESEED_PAUSE_MS = 5000;
-/** So long the state waits to hear of its task. */
+/** How long the app waits for the task that belongs to a state. */
 const TASK_MS = 2000;
-/** Behind these somebody may reach into the machine. */
+/** After these stages somebody may reach into the machine. */
 const haltStages: readonly string[] = [...endStages, 'PAUSE_PROCESS'];
 
-/** What the machine is at, as it reports it: the stage of the job, and its task. */
+/** Follows the machine's state, and derives the job's stage and task from it. */
 export class MachineStatus {
-  /** The task that the machine has told last; nothing for a frame, and with some firmware for other phones' jobs. */
+  /** The task that the machine has reported last. Empty for a frame, and with some firmware for other phones' jobs. */
   reportedTaskId = '';
-  /** What it had named when it was found at rest. */
+  /** The task that the machine named when it was found idle. */
   private lastTaskId?: unknown;
   private readonly rest = new StepRest(IDLE_DELAY_MS);
-  /** What the machine has last told by itself. */
+  /** The last state that the machine has reported by itself. */
   private lastReport?: { workStatus: string };
 
   constructor(
@@ -44,7 +44,7 @@ export class MachineStatus {
     >,
   ) {}
 
-  /** Makes the job's stage of the state in which the machine reports to be. */
+  /** Sets the job's stage according to the state that the machine reports. */
   syncProcessingStatus(workState = '', patch: Cm420Info = {}): void {
     const { ext } = this;
     const { stage } = ext.processManager.state;
@@ -52,12 +52,13 @@ export class MachineStatus {
     const event = stageOfWorkState(workState) ?? (isBack ? 'IDLE' : undefined);
     if (!event && isUnknownState(workState)) {
       this.clear();
-      // Whoever connects meanwhile could not see its job, nor stop it.
+      // The machine works in an unknown state. Without a stage, an app that connects now could neither show nor stop its
+      // job.
       const isHidden = workState.startsWith('Work') && ['DISCONNECT', 'IDLE'].includes(stage);
       ext.updateDeviceInfo(isHidden ? { ...patch, currentStatus: 'START_PROCESS' } : patch);
       return;
     }
-    // An error or a restart has ended the job: what follows is no rest of it.
+    // An error or a restart has ended the job, so idleness after it is not a rest between two steps.
     if (!event && workState) ext.delivery.leaveJob();
     ext.frame.follow(event);
     const decision = decideStatus(event, stage);
@@ -75,7 +76,7 @@ export class MachineStatus {
     this.applyWorkState(workStatus);
   }
 
-  /** Fails when the machine does not tell. What it has reported since it was asked is newer than its answer. */
+  /** Asks for the machine's state, and fails without an answer. Later reports are newer than the answer. */
   async renewWorkState(ask: () => Promise<string | undefined>): Promise<string> {
     const { lastReport } = this;
     const workStatus = await ask();
@@ -85,24 +86,24 @@ export class MachineStatus {
     return workStatus;
   }
 
-  /** The state itself is news as well. */
+  /** Also when the job's stage stays the same, this state is newer than the cloud's. */
   private applyWorkState(workStatus: string): void {
     const { ext } = this;
     const wasBurningOpen = isBurningOpen(ext);
     ext.hasNewerStatus = true;
     this.syncProcessingStatus(workStatus, { status: { ...ext.deviceInfo.status, workStatus } });
-    // Its button or another phone may begin a job while somebody reaches in.
+    // The machine's button or another phone may begin a job while the lid is open and somebody reaches in.
     if (!wasBurningOpen) warnOfOpenLid(ext);
   }
 
-  /** The machine has begun, held or ended its work. */
+  /** For reports that the machine has begun, paused or ended its work. */
   applyDeviceProcessEvent(action: string, taskId: string): void {
     const { processManager, frame } = this.ext;
     const { isLocalTask, taskId: ownTask } = processManager.state;
     const event: MachineState | undefined = stageOfAction(action);
     if (haltStages.includes(event ?? '') && isHaltOfFormer(this.ext, taskId)) return;
     if (taskId) this.reportedTaskId = taskId;
-    // Some firmware names no task at all: what it takes up behind an upload is this app's.
+    // Some firmware names no task at all. A job that becomes ready after this app's upload is this app's.
     else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';
     processManager.ensureTaskId(taskId);
     if (!event) return;
@@ -112,14 +113,14 @@ export class MachineStatus {
   }
 
   /**
-   * While nobody was connected, another phone may have given the machine another job: without its name it would pass for a
-   * frame, whose end would end it. Frames have no task, and some firmware names none.
+   * Asks for the task after a reconnect: meanwhile another phone may have sent another job. Without its task that would pass
+   * for this app's frame, and be stopped as one. Frames have no task, and some firmware names none.
    */
   async renewTask(workState = this.ext.deviceInfo.status?.workStatus): Promise<void> {
     const { ext } = this;
     if (!['DISCONNECT', undefined].includes(ext.deviceInfo.currentStatus)) return;
     const { delivery } = ext;
-    // One that waits is asked for only where it would pass for this app's frame.
+    // A waiting job matters only where it would pass for this app's frame.
     const stages = delivery.frames.mayRun ? jobStages : begunStages;
     const isNewJob = stages.includes(stageOfWorkState(workState) ?? '') && !delivery.hasNamelessCancel;
     if (!this.reportedTaskId && !isNewJob) {
@@ -128,30 +129,30 @@ export class MachineStatus {
     }
     const asked = readMachineTask(ext, ext.createLogger('[CM420]'));
     const taskId = await withTimeout(asked, TASK_MS).catch(() => undefined);
-    // At a frame the machine still names its last task.
+    // During a frame the machine still names its last task.
     const isLast = taskId === this.lastTaskId || delivery.jobs.named.has(taskId ?? '');
     const isFrame = !this.reportedTaskId && delivery.frames.mayRun && isLast;
     if (taskId && !isFrame) this.reportedTaskId = taskId;
   }
 
-  /** What would have followed a moment's idleness is not heard any more, or has been heard. */
+  /** Stops waiting for another step after a moment of idleness. */
   clear(): void {
     this.rest.end();
   }
 
-  /** The native screen of the job is covered meanwhile. Answers the state that the machine tells with it. */
+  /** While a machine with a waiting job is homing, the native job screen is covered. Answers the machine's state. */
   async renewHoming(): Promise<string | undefined> {
     const { alarms, apis, deviceInfo } = this.ext;
     const { toldReset } = alarms;
     const { state, homing_status: isHoming } =
       (await apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
     const isCovered = isHoming === true && deviceInfo.currentStatus === 'BEFORE_START';
-    // An end that it has reported since is newer, and is told only once.
+    // If the end of the homing was reported meanwhile, that is newer, and won't be reported again.
     if (toldReset === alarms.toldReset) alarms.reportResetState(isCovered);
     return state;
   }
 
-  /** After a lost connection the machine does not repeat what it has told meanwhile. */
+  /** After a lost connection the machine doesn't repeat its reports, so it is asked for its state. */
   readonly reseed = singleFlight(async () => {
     const { ext } = this;
     for (let attempt = 1; ext.apis?.getRunningStatus && attempt <= RESEED_ATTEMPTS; attempt++) {
@@ -168,7 +169,7 @@ export class MachineStatus {
         ext.logWarn('reseedRunningStatus', attempt, failureText(error));
       }
     }
-    // Nobody waits for it any longer, but a job that goes on would stay unseen.
+    // The caller waits no longer, but a running job would stay invisible, so the question is repeated later.
     const isUnknown = ext.apis?.getRunningStatus && !ext.deviceInfo.status?.workStatus;
     if (isUnknown) startLimit(RESEED_PAUSE_MS, () => void this.reseed());
   });

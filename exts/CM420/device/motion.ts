@@ -15,7 +15,7 @@ import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
 import { throwIfCanceled } from './user-operation';
 
-/** On the bed, in mm. */
+/** A place on the bed, in mm. */
 export interface Point {
   x: number;
   y: number;
@@ -24,7 +24,7 @@ export interface Position extends Point {
   z: number;
 }
 
-/** A code other than 0 is the machine's reason why there is no distance. */
+/** A code other than 0 says why the machine could not measure. */
 export interface Measurement {
   code: number;
   distance: number;
@@ -39,9 +39,9 @@ interface MoveOptions {
 export type HomingAxis = 'ALL' | 'Z';
 export type VibrationType = 'vertical' | 'crosswise';
 
-/** The head gets a little further than it works, in mm. */
+/** How far the head gets beyond its working area, in mm. */
 const MARGIN = 5;
-/** The bed may be measured a little deeper than the tip should reach, in mm. */
+/** The bed may be measured slightly lower than expected, in mm. */
 const DEEPER = 1;
 
 export function isInReach(ext: Parameters<typeof headOf>[0], { x, y, z }: Position): boolean {
@@ -50,14 +50,14 @@ export function isInReach(ext: Parameters<typeof headOf>[0], { x, y, z }: Positi
   return isBetween(x, width) && isBetween(y, height) && z >= 0 && z <= maxZDistance(ext) + DEEPER;
 }
 
-/** For callers who may name any place: one beyond its reach would lead the head against its stop. */
+/** For callers that may name any place: one that the head can't reach would drive it against its stop. */
 export function assertInReach(ext: Parameters<typeof headOf>[0], place: Position): void {
   if (!isInReach(ext, place)) throw new Error(`the head can't get to ${place.x}, ${place.y}, ${place.z}`);
 }
 
 const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];
-/** The machine has not finished what it did before. */
+/** The machine's code while it has not finished its last command. */
 const NOT_YET = 500;
 
 function codeOf(failure: unknown): unknown {
@@ -66,8 +66,8 @@ function codeOf(failure: unknown): unknown {
 }
 
 /**
- * Sends a command and waits for the report of its end. When the command fails, the wait ends with it: the next
- * report belongs to the next attempt.
+ * Sends a command and waits for the report of its end. A failed command ends the wait, so that it doesn't take the report of
+ * the next attempt.
  */
 export async function commandUntilReport(
   send: () => Promise<unknown>,
@@ -89,14 +89,14 @@ export async function commandUntilReport(
 
 const infoOf = (report: unknown) => (isRecord(report) && isRecord(report.info) ? report.info : {});
 
-/** The report of an end also tells of a failure: by a code other than 0. */
+/** The machine also reports a failed end: with a code other than 0. */
 function assertSucceeded(report: unknown): unknown {
   const { code } = infoOf(report);
   if (typeof code === 'number' && code !== 0) throw new Error(`the machine has failed with code ${code}`);
   return report;
 }
 
-/** Sends a move until the machine takes it; the result comes with its arrival. */
+/** Repeats a move until the machine accepts it, and settles when the head has arrived. */
 export async function gotoWithRetry({
   sendGoto,
   waitFinish,
@@ -117,12 +117,14 @@ export async function gotoWithRetry({
   }
 }
 
-/** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
+/**
+ * Moves the head, and waits until the machine reports each end. Callers use `ext.runs.move`, so that moves don't overlap.
+ */
 export class Motion {
   private readonly vibrations = new StoppableOrders(
     new LateWork(() => (isAtWork(this.ext) ? false : undefined), { countOrders: () => this.ext.turns.count }),
   );
-  /** For the reports of those that are ordered. */
+  /** For each ordered vibration, the wait for its report. */
   private readonly vibrationWaits = new Set<AbortController>();
 
   constructor(
@@ -138,7 +140,7 @@ export class Motion {
   async gotoPosition(coor: Position, { speed = SPEED, signal }: MoveOptions = {}): Promise<unknown> {
     const report = await gotoWithRetry({
       sendGoto: async () => {
-        // The user may end it between two attempts.
+        // The user may end the move between two attempts.
         throwIfCanceled(signal);
         return this.ext.apis!.goto!({ data: { coor, speed } });
       },
@@ -157,7 +159,7 @@ export class Motion {
     return this.ext.apis!.getLaserPosition!();
   }
 
-  /** Without its measuring mode the machine has no distance. */
+  /** The machine measures no distance without its measuring mode. */
   async startMeasureDistance(): Promise<void> {
     await settleCopies(this.ext);
     await this.ext.apis!.openMeasureDistanceMode!({ data: { enable: true } });
@@ -175,9 +177,9 @@ export class Motion {
     };
   }
 
-  /** It takes minutes. Whoever leaves the machine meanwhile ends it. */
+  /** The calibration takes minutes. It is stopped when the user leaves the machine. */
   async startCalibrationVibration(type: VibrationType): Promise<unknown> {
-    // Also a paused job would go on beside its place.
+    // A paused job is refused, too: after the vibration it would go on beside its place.
     if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
     const before = [...this.vibrationWaits];
     const wait = new AbortController();
@@ -190,13 +192,13 @@ export class Motion {
         await settleCopies(this.ext);
         return this.ext.apis!.startCalibrationVibration!({ data });
       });
-      // The report of the one before was lost: it would take that of this one.
+      // The report of an earlier calibration may have got lost: its wait would take the report of this one.
       for (const last of before) last.abort();
     };
     try {
       return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT'), wait.signal));
     } catch (error) {
-      // Without an answer, too, it may have begun, and would go on for minutes behind its failure.
+      // Without an answer the machine may still have begun, and would go on for minutes after the failure was shown.
       if (!wait.signal.aborted && !isNotTaken(error)) {
         await stop().catch((reason) => this.ext.logError('vibration not stopped', failureText(reason)));
       }
@@ -206,7 +208,10 @@ export class Motion {
       await run.end();
     }
   }
-  /** One that is stopped may report nothing. The next one may have begun by the time of the answer. */
+  /**
+   * A stopped calibration may send no report, so its wait is ended here. The next one may have begun before the stop is
+   * answered.
+   */
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
     const stopped = [...this.vibrationWaits];
     const isSame = () => [...this.vibrationWaits].every((wait) => stopped.includes(wait));

@@ -15,9 +15,9 @@ import type { PartExt } from './cm420-ext';
 const READS = 30;
 const PAUSE_MS = 1000;
 
-/** Which head sits in the machine. */
+/** Finds out which head sits in the machine. */
 export class MountedHead {
-  /** Another head may be put in meanwhile. */
+  /** Counts the attempts of `settle`, as another head may be put in during one. */
   private probes = 0;
   readonly program: ProgramHead<string>;
 
@@ -28,13 +28,13 @@ export class MountedHead {
   }
 
   async getLaserHeadInfo(): Promise<HeadInfo> {
-    // Another one may be put in meanwhile, whose answer comes first.
+    // Meanwhile another head may be put in, whose answer comes first.
     const { laserHeadInfo } = await askTogether(this.ext, async () => ({ laserHeadInfo: await this.read() }));
     this.tell(laserHeadInfo);
     return laserHeadInfo;
   }
 
-  /** Another one may have been put in: what was known of the last one goes, also when the machine does not answer. */
+  /** Asks again after a change. If the machine doesn't answer, the old head is forgotten. */
   async renew(): Promise<HeadInfo | undefined> {
     try {
       return await this.getLaserHeadInfo();
@@ -51,18 +51,20 @@ export class MountedHead {
     return head;
   }
 
-  /** For what depends on the head: asks again when its answer got lost, or came before the machine knew the head. */
+  /**
+   * For everything that depends on the head: asks again if the answer got lost, or came before the machine knew its head.
+   */
   async recall(): Promise<void> {
     if (isHeadTypeTransient(this.ext.deviceInfo.laserHeadInfo?.type)) await this.askAgain();
   }
 
-  /** For what may burn: of one that was exchanged no report may have come through. */
+  /** To be called before something burns, as the report of an exchanged head may have got lost. */
   async askAgain(): Promise<void> {
     const answer = askTwice(() => this.getLaserHeadInfo());
     await answer.catch((error) => this.ext.logWarn('recallHead', failureText(error)));
   }
 
-  /** For pictures and heights, which need the calibration of a head: waits while the machine looks which one it has. */
+  /** For pictures and heights, which need the head's calibration: waits until the machine has recognised its head. */
   async recognise(signal?: AbortSignal): Promise<void> {
     for (let read = 1; read <= READS && !signal?.aborted; read++) {
       await this.recall();
@@ -71,7 +73,7 @@ export class MountedHead {
     }
   }
 
-  /** The native side draws the work area by it. */
+  /** The native side draws the work area of this head. */
   private tell({ type, manufacture, sn }: HeadInfo): void {
     const head = { type: textOf(type), manufacture: textOf(manufacture), sn: textOf(sn) };
     this.ext.emitExtMsg('ext:cm420:laserHeadInfo', { instanceId: this.ext.instanceId, ...head });
@@ -83,7 +85,7 @@ export class MountedHead {
     this.ext.emitExtMsg('ext:cm420:processHeadMissing', { instanceId: this.ext.instanceId });
   }
 
-  /** Asks until the machine has found out which head was put in. */
+  /** Asks until the machine has recognised the new head. */
   async settle(): Promise<'superseded' | 'error' | 'settled' | 'exhausted'> {
     const probe = ++this.probes;
     for (let read = 1; read <= READS; read++) {

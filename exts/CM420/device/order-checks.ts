@@ -13,25 +13,25 @@ import { lidOpened, throwIfCanceled } from './user-operation';
 
 type Speaker = Pick<DeviceExtBase, 'formatMsg'>;
 
-/** Fails the call with what the user is to read; the native side shows it. */
+/** Fails with the text for the user, which the native side shows. */
 export function refuse(ext: Speaker, key: string, type: 'info' | 'warning' | 'error' = 'warning'): never {
   throw { toast: { text: ext.formatMsg(key), type } };
 }
 
 const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy');
 
-/** Asks the machine what it does. */
+/** Asks the machine for its state, and corrects what is known of it. */
 export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
   const { currentStatus: before, status: { workStatus: workBefore } = {} } = ext.deviceInfo;
   const ask = async () => (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
   let answer = await ask();
   if (await endOwedMeasuring(ext, answer.state)) answer = await ask();
-  // What it has reported since is newer, such as the job of another phone, in which it may tell a moment's idleness.
+  // Reports that came after the question are newer, such as that of another phone's job, though the answer may say "idle".
   const hasNews = () => {
     const { workStatus: reported } = ext.deviceInfo.status ?? {};
     return reported && reported !== workBefore && !idleStates.includes(reported);
   };
-  // A head that moves between two steps of a job spoils the next one.
+  // The machine may only rest between two steps of a job: a move of the head would spoil the next step.
   if (idleStates.includes(answer.state ?? '') && isAtWork(ext) && !hasNews()) {
     await sleep(STEP_REST_MS);
     answer = await ask();
@@ -41,17 +41,18 @@ export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
   const { workStatus: reported = '' } = status ?? {};
   const running = hasNews() ? { ...answer, state: reported } : answer;
   const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(reported);
-  // A frame would pass for the job. One that only rests for a moment in the middle of it has reported that.
+  // The machine is idle, so the end of its job was missed: the next frame would pass for that job. If it only rested for a
+  // moment, it would have reported that.
   if (isUnheard && currentStatus === before && isProcessingState(ext)) {
     ext.delivery.leaveJob();
     ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   }
-  // The end of an update was not heard, or the cloud still tells of it: nothing would be let through any more.
+  // The end of an update was missed, or the cloud still reports the update: every further action would be refused.
   if (reported === 'Upgrade' && running.state) status!.workStatus = running.state;
   return running;
 }
 
-/** Fails while the machine does something. Of one that does not tell the last report counts. */
+/** Fails while the machine is busy. If it doesn't answer, its last report counts. */
 export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promise<void> {
   let running: RunningStatus;
   try {
@@ -69,7 +70,7 @@ export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promi
   refuseBusy(ext);
 }
 
-/** Belongs into the order itself: since its checks it may have waited for a slow answer, or for a stop. */
+/** To be called right before the order: since its checks it may have waited for a slow answer, and the lid been opened. */
 export function assertStillClosed(ext: Cm420Ext): void {
   if (ext.deviceInfo.lidState && !isInkjetHead(headOf(ext).type)) throw lidOpened;
 }

@@ -2,7 +2,7 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { PartExt } from './cm420-ext';
 
-/** An empty answer must not pass for a closed lid. */
+/** Fails for an empty answer, which must not pass for a closed lid. */
 function flagIn(answer: unknown, ...fields: string[]): boolean {
   const flags = isRecord(answer) ? fields.map((field) => answer[field]) : [answer];
   const known = flags.filter((flag) => typeof flag === 'boolean');
@@ -10,7 +10,7 @@ function flagIn(answer: unknown, ...fields: string[]): boolean {
   return known.includes(true);
 }
 
-/** What the machine tells when it is asked. */
+/** Questions to the machine. */
 export class Readings {
   constructor(private readonly ext: PartExt<'device' | 'off' | 'on'>) {}
 

@@ -4,16 +4,16 @@ import type { Cm420Ext } from './cm420-ext';
 
 const HELD = 'PAUSE_PROCESS';
 
-/** While somebody listens, a job is told to run ahead of its pause, and a frame to wait. */
+/** The stages in which this app would have noticed the machine's pause: a running job or a waiting frame. */
 export const mayPause = ({ delivery }: Cm420Ext, stage?: string) =>
   stage === 'START_PROCESS' || (stage === 'BEFORE_START' && delivery.frames.isAtWork);
 
 /**
- * The machine tells of a flame only once: to an app that was away, the job that it has held would look like any other paused
- * one, and be gone on with.
+ * Warns of a pause whose reason this app may have missed. The machine reports a flame only once, so the job would look like
+ * any other paused one, and the user might simply continue it.
  */
 export function watchUnheardPause(ext: Cm420Ext): void {
-  /** Apart from lost links. */
+  /** The last stage apart from lost connections. */
   let last = '';
   let wasAway = false;
   ext.processManager.onStepChange((stage) => {
@@ -31,7 +31,7 @@ export function watchUnheardPause(ext: Cm420Ext): void {
 
 export function tellUnheardPause(ext: Cm420Ext): void {
   ext.runQuietly('unheardPause', async () => {
-    // A new start of the app does not know it yet.
+    // After a new start of the app the head isn't known yet.
     await ext.head.recall();
     const isLaser = !isInkjetHead(headOf(ext).type);
     if (isLaser && ext.processManager.state.stage === HELD) ext.onReceiveError({ ...unheardPauseAlarm });

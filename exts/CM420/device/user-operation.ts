@@ -23,8 +23,8 @@ export class UserOperation {
   }
 
   /**
-   * For what has checks ahead of it. The result fails if it was cancelled since, or the lid opened: by then somebody may
-   * reach in.
+   * To be called before the checks of an operation. The result fails if the operation was cancelled since, or the lid
+   * opened, as then somebody may reach in.
    */
   watchChecks(kind = OPERATION): () => void {
     const { ext } = this;
@@ -36,7 +36,7 @@ export class UserOperation {
     };
   }
 
-  /** A move that may wait begins neither behind a cancel of what it waits for, nor for who has left. */
+  /** For a move that may have to wait: it must not begin if the user has cancelled what it waits for, or left. */
   watchTap(): () => void {
     const { cancels } = this;
     const assertWanted = this.watchChecks(MOVE);
@@ -46,7 +46,7 @@ export class UserOperation {
     };
   }
 
-  /** A cancel counts from the first check on. */
+  /** The user can cancel from the first check on. */
   async run<T>(work: (signal: AbortSignal) => Promise<T>, assertWanted = this.watchChecks()): Promise<T> {
     await this.ext.runs.aheadOfMove(() => this.ext.checkIdle());
     assertWanted();
@@ -63,7 +63,7 @@ export class UserOperation {
     }
   }
 
-  /** Waits for the moves before it. Leaving the machine ends it, from the first check on. */
+  /** Waits for earlier moves. It ends when the user leaves the machine, from the first check on. */
   async photograph<T>(take: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const { runs } = this.ext;
     const assertWanted = this.watchChecks(MOVE);
@@ -72,7 +72,7 @@ export class UserOperation {
     return runs.move((run) => this.lead(run, take));
   }
 
-  /** The user hears that it was the lid that has ended it. */
+  /** If the lid has ended the run, the user is told so. */
   private async lead<T>(run: MachineRun, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     try {
       return await work(run.signal);

@@ -5,16 +5,16 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import type { Measurement } from '../device/motion';
 import type { InkLowItem } from './printer-info';
 
-/** In the middle of the bed, in mm. */
+/** The middle of the bed, in mm. */
 const PLACE = { x: 203, y: 154 };
 const PAUSE_MS = 500;
 
 interface HeadTestResult extends Measurement {
-  /** The user has to agree first: then the test is called again with `acknowledgeInkLow`. */
+  /** Ink is low, and the user has to agree first: then the test is called again with `acknowledgeInkLow`. */
   inkLowConfirm?: { items: InkLowItem[] };
 }
 
-/** Lowers the head to the material and has it spray. Like a measurement it can be cancelled, from the first check on. */
+/** Lowers the head to the material and lets it spray. The user can cancel it from the first check on. */
 export async function testInkjetHead(
   ext: Cm420Ext,
   options: { acknowledgeInkLow?: boolean } = {},

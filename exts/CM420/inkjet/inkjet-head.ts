@@ -19,11 +19,11 @@ const only = (type: 'string' | 'boolean', answer: unknown, names: (keyof Printer
 const flagOf = (name: keyof PrinterInfo, value: unknown): Fields =>
   typeof value === 'number' ? { [name]: value === 1 } : {};
 
-/** What is known of the four-colour head. The native screens get every change of it whole. */
+/** The state of the four-colour inkjet head. Every change is sent to the native screens as a whole. */
 export class InkjetHead {
   readonly info = shallowReactive(defaultPrinterInfo());
 
-  /** What the head has reported since each of the questions that are on their way. */
+  /** For each question that is on its way: what the head has reported since. */
   private readonly news = new Set<Fields>();
 
   constructor(private readonly ext: PartExt) {}
@@ -39,12 +39,12 @@ export class InkjetHead {
     ext.emitExtMsg('ext:cm420:printerInfo', { instanceId: ext.instanceId, printerInfo: { ...info } });
   }
 
-  /** Of a head that does not answer nothing is known; of a part that does not, what was known before. */
+  /** If the head doesn't answer, its state is unknown. If only one of its parts doesn't, that keeps its last state. */
   async refresh(): Promise<PrinterInfo> {
     const told: Fields = {};
     this.news.add(told);
     const known = await this.ask().finally(() => this.news.delete(told));
-    // Its answers are older than what it has reported meanwhile.
+    // Reports that came after the questions are newer than the answers.
     this.show({ ...known, ...told });
     return this.info;
   }
@@ -85,7 +85,7 @@ export class InkjetHead {
     }
   }
 
-  /** Asks: the machine doesn't report a cap that its user puts on by hand. */
+  /** Asks the machine, as it doesn't report when the user puts the cap on by hand. */
   async isCapped(): Promise<boolean> {
     const cap = await this.read('getPrinterCapStatus');
     this.update(flagOf('inkCapInPlace', cap?.capStatus));

@@ -4,7 +4,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 
 const isCode = (code: unknown) => typeof code === 'number' || (typeof code === 'string' && code !== '');
 
-/** The alarms of the head, in the form of all others. */
+/** Brings the head's alarms into the form of all others. */
 export function fourColorAlarms(info: unknown): object[] {
   const { codes, ERRORS, code } = isRecord(info) ? info : {};
   const list = [codes, ERRORS].find(Array.isArray) ?? [code];

@@ -3,17 +3,17 @@ import { nameSet, type ValueOf } from '@/common/value-set';
 export const PrinterConnectionStatus = nameSet('DISCONNECTED', 'CONNECTED', 'INITIALIZING');
 export type PrinterConnectionStatus = ValueOf<typeof PrinterConnectionStatus>;
 
-/** The inkjet head as it is known. */
+/** The state of the inkjet head. */
 export interface PrinterInfo {
   status: PrinterConnectionStatus;
   calibrated: boolean;
   /** The ink cartridge is in. */
   tonerInstalled: boolean;
-  /** Its own place, off the head. */
+  /** The ink cap lies in its place, off the head. */
   inkCapInPlace: boolean;
-  /** The machine takes the cap off and puts it on by itself. */
+  /** The machine can take the cap off and put it on by itself. */
   autoCoverSwitch: boolean;
-  /** In percent; nothing while it is not known. */
+  /** Ink in percent; undefined while it is not known. */
   cInkQuantity?: number;
   mInkQuantity?: number;
   yInkQuantity?: number;

@@ -12,7 +12,7 @@ interface GavroKit {
 const positive = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : undefined;
 
-/** By the kit's model of this machine; nothing where it has none. */
+/** Estimated by the algorithm kit's model of this machine; undefined if it has none. */
 export async function tryDedicatedEstimate(ext: Cm420Ext, path: string): Promise<number | undefined> {
   try {
     const kit = ext.zqm as unknown as GavroKit;
@@ -36,7 +36,7 @@ export async function fallbackGenericEstimate(ext: Cm420Ext, gcodePath: string):
   }
 }
 
-/** In seconds, 0 when nobody can tell. The laws of a laser's motion say nothing of a print. */
+/** In seconds; 0 when unknown. The general estimate only fits lasers, so a print doesn't use it. */
 export async function estimateJob(ext: Cm420Ext, gcodePath?: string): Promise<number> {
   const isPrint = isInkjetHead(headOf(ext).type);
   const path = await ext.programs.find(gcodePath || `task/${isPrint ? JobFile.printText : JobFile.program}`);

@@ -5,7 +5,7 @@ import { assertJobForHead, JobFile } from './job-files';
 
 const MINUTE = 60_000;
 
-/** Ages in minutes: below 0, a file is from before the change of the clock. */
+/** Ages in minutes. A negative age means that the phone's clock was set back after the file was written. */
 test.each([
   ['behind a laser job', true, { laser: 5, print: 1 }],
   ['behind a laser job, with the clock set back between them', true, { laser: -55, print: 1 }],

@@ -6,7 +6,7 @@ import { JobFile as CommonFile } from '@/ext-framework/processing/job/prepared-j
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isLaserHead } from '../heads';
 
-/** The native editor writes those of a print: what the inkjet head is sent, and its text for the estimate. */
+/** The native editor writes two files for a print: what the inkjet head gets, and a text for the estimate. */
 export const JobFile = {
   program: CommonFile.program,
   print: 'print_gcode.zip',
@@ -15,14 +15,16 @@ export const JobFile = {
 
 export const printFiles: readonly string[] = [JobFile.print, JobFile.printText];
 
-/** The files of a job for the head that the machine bears, the program first. */
+/** The files of a job for the head that sits in the machine, the program first. */
 export const jobFilesOf = (ext: Cm420Ext): readonly string[] =>
   isInkjetHead(headOf(ext).type) ? printFiles : [JobFile.program];
 
 const inkTypes: readonly string[] = ['INK_PRINT'] satisfies ProcessingType[];
 const laserTypes: readonly string[] = laserProcessingTypes;
 
-/** In place of a job for the other kind of head, what is left of an earlier design for this one would be made. */
+/**
+ * Refuses a job that was made for another head: otherwise the machine would get an old design that was left for this one.
+ */
 export async function assertJobForHead(ext: Cm420Ext): Promise<void> {
   const { type: head } = headOf(ext);
   const { taskProcessingTypes: types } = ext;
@@ -30,7 +32,7 @@ export async function assertJobForHead(ext: Cm420Ext): Promise<void> {
   if (isLaserHead(head) && isAllOf(inkTypes))
     raiseCommonError({ code: 'CM420_INSTALL_PRINTER_HEAD', msg: 'the job is a print' });
   if (isLaserHead(head) && (await ext.head.program.isForAnother(head))) {
-    // The phone's own text asks for a head alone.
+    // The phone's own text would only ask the user to put in a head.
     showNativeWarning(ext, 'device.cm420.otherProcessHead');
     refuseOtherHead();
   }
@@ -38,12 +40,12 @@ export async function assertJobForHead(ext: Cm420Ext): Promise<void> {
     raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the job is for a laser' });
 }
 
-/** It would be burnt with another power. */
+/** Refuses a job that would be burnt with the wrong power. */
 export function refuseOtherHead(): never {
   return raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the job was made for another head' });
 }
 
-/** The types may still be those of the job before a print. */
+/** Whether a print is the latest job. The processing types don't tell: they may still be those of the job before it. */
 async function isPrintLatest({ fileHelper }: Cm420Ext): Promise<boolean> {
   const timeOf = async (name: string) => (await fileHelper.statFile(`task/${name}`))?.mtimeMs ?? 0;
   const [print, program] = [await timeOf(JobFile.print), await timeOf(JobFile.program)];

@@ -28,21 +28,21 @@ import { inkjetJob, type JobKind, laserJob, throwIfUploadCanceled } from './uplo
 
 const STATUS_MS = 5000;
 /**
- * When the machine is asked behind a cancel, in ms from one question to the next: so long it may take from a program to
- * the state in which it has one, and then to leave off.
+ * After a cancel, the machine is asked after each of these pauses, in ms. It may take this long until it reports a program
+ * that was just sent, and then until it has stopped.
  */
 const RELEASE_MS = [600, 700, 700];
 
 interface Cm420UploadOptions extends JobUploadOptions {
   /** The machine begins as soon as it has the job. */
   autoStart?: number | boolean;
-  /** Checks to pass over. */
+  /** Checks to skip. */
   ignoreKeys?: string[];
 }
 
 const headChanged = { code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the head was changed' };
 
-/** Which checks there are depends on the head. */
+/** Asks which head is in the machine first, as the checks depend on it. */
 function askForHead(guard: JobGuard<Cm420Ext>): JobGuard<Cm420Ext> {
   return {
     async run(ext, ...action) {
@@ -58,20 +58,23 @@ function askForHead(guard: JobGuard<Cm420Ext>): JobGuard<Cm420Ext> {
 
 const uploadChecks = askForHead(withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>);
 
-/** A job of the Gavro: a file, and a record that tells the machine what to do with it. */
+/** Sends and controls the jobs of a Gavro. A job is a file, and a record that tells the machine what to do with it. */
 export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420UploadOptions> {
   protected readonly uploadChecks: JobGuard<Cm420Ext> = {
     run: (ext, action, options) => uploadChecks.run(ext, this.unlessCancelled(action), options),
     runSoft: (ext, action, ...rest) => uploadChecks.runSoft(ext, this.unlessCancelled(action), ...rest),
   };
-  /** Ahead of every start, too: since the last check somebody may have opened the lid. */
+  /** Also run before every start, as somebody may have opened the lid since the last check. */
   protected readonly startChecks = askForHead(
     withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>,
   );
 
-  /** That of the last checks ahead of an upload. */
+  /** The head at the last checks before an upload. */
   private checkedHead?: string;
-  /** Its job has arrived, and without its start the machine would keep it for its button. */
+  /**
+   * The upload whose job has arrived but is not started yet: if it were left there, the machine would keep the job for its
+   * button.
+   */
   private dueStart?: UploadAttempt;
 
   constructor(ext: Cm420Ext) {
@@ -79,8 +82,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
 
   /**
-   * The job would be burnt with another power, or not at all. One that the machine still looks at, or doesn't tell, may be
-   * any.
+   * Whether the job was sent for another head, with which it would be burnt with the wrong power, or not at all. A head that
+   * is unknown, or still being recognised, counts as the right one.
    */
   async isForAnotherHead(taskId = this.state.taskId): Promise<boolean> {
     const sentFor = await this.ext.tasks.readNote(TaskNote.parts, taskId);
@@ -88,7 +91,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     return sentFor !== '' && type !== sentFor;
   }
 
-  /** A job that was cancelled while it was checked gets no task. */
+  /** If the job was cancelled during its checks, no task is created for it. */
   private unlessCancelled<O>(upload: (options?: O) => Promise<unknown>): typeof upload {
     const ordered = this.ext.orders.begin('job');
     return (options) => {
@@ -99,14 +102,14 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
 
   override abandon(): void {
-    // Somebody may have pressed the button already.
+    // If somebody has already pressed the machine's button, the job runs and is left alone.
     if (!this.dueStart || begunStages.includes(this.state.stage)) super.abandon();
     else this.cancelUpload().catch((error) => this.logger.error('abandon', failureText(error)));
   }
 
   override forget(): void {
     super.forget();
-    // Photos of the next user's material would be corrected by it, and his design burnt beside its place.
+    // Otherwise the next user's photos would be corrected for this thickness, and his design be burnt beside its place.
     this.ext.setProcessThickness(0);
   }
 
@@ -132,7 +135,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     { onProgress, autoStart, ignoreKeys = [] }: Cm420UploadOptions,
   ): Promise<void> {
     const { ext } = this;
-    // Those of the next job may follow while this one is on its way.
+    // Read now, as the types of the next job may arrive while this one is being sent.
     const { sent: types } = ext.nativeTypes;
     const taskId = this.ownTaskId();
     const { folder } = ext.programs.sent!;
@@ -145,7 +148,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (autoStart) await this.assertReady(ignoreKeys, upload);
     throwIfUploadCanceled(upload.signal, kind.before[1]);
     assertStillFree(ext);
-    // Another one may have been put in while the file was on its way.
+    // Another head may have been put in while the file was being sent.
     if (headOf(ext).type !== headType) raiseCommonError(headChanged);
     const data = {
       taskID: taskId,
@@ -166,19 +169,19 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
   }
 
-  /** Answers for which head the job is. */
+  /** Answers for which head the job is sent. */
   private async makeReady({ signal }: UploadAttempt, ignoreKeys: string[]): Promise<string | undefined> {
     const { ext } = this;
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
-    // The machine was seen to be free: however its frame has ended, the lid counts again.
+    // The machine is free, so no frame is running any more, even if its end was missed: from now on the lid counts again.
     ext.frame.follow('CANCEL_PROCESS');
     const { type } = headOf(ext);
-    // It was changed since the checks, and the machine would be told a guess.
+    // The head was changed after the checks, and the machine doesn't know it yet.
     if (isHeadTypeTransient(type)) {
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
-    // The program was compared with the head of before, or with none. A large one takes long to get here.
+    // The program was checked for the former head. With a large program, that may have been a while ago.
     if (type !== this.checkedHead) raiseCommonError(headChanged);
     await ext.tasks.note(TaskNote.parts, type ?? '');
     assertInLan(ext);
@@ -206,13 +209,13 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const { signal } = upload;
     const { taskAtWork } = ext.delivery;
     try {
-      // The order that was sent is over, and lapses no more.
+      // The order of the upload has ended, so it can't expire any more. Instead, `aheadOfMove` fails if the phone has slept.
       await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys, upload));
       throwIfUploadCanceled(signal, 'startProcess 前');
       ext.orders.assertAwake('job');
       ext.delivery.assertStillAt(taskAtWork, taskId);
     } catch (error) {
-      // While the phone slept, somebody has pressed the machine's button: the user must not hear that nothing was started.
+      // Somebody has pressed the machine's button while the phone slept: the user must not be told that nothing was started.
       const isOwn = ['', taskId].includes(ext.status.reportedTaskId);
       const hasBegun = isOwn && begunStages.includes(ext.deviceInfo.currentStatus ?? '');
       if (isOrderLapsed(error) && hasBegun && !signal.aborted) return;
@@ -221,7 +224,10 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await this.order('startProcess', '', ignoreKeys.includes('gapClose'), upload);
   }
 
-  /** While a job is on its way somebody may open the lid. A laser that cools meanwhile is as good as it was. */
+  /**
+   * Checks again, as somebody may have opened the lid during the upload. The temperature is skipped: a laser that cools down
+   * meanwhile can still be used.
+   */
   private assertReady(ignoreKeys: string[], upload: UploadAttempt): Promise<unknown> {
     return this.startChecks.run(this.ext, async () => assertMayBegin(this.ext, upload), {
       ignoreKeys: [...ignoreKeys, 'laserTemperature'],
@@ -231,7 +237,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   async goHomeBeforeUpload(signal?: AbortSignal, mayBeOpen = false): Promise<void> {
     const { runs, motion } = this.ext;
     const goHome = async () => {
-      // Since the checks somebody may reach in. The job can do without this move.
+      // Since the checks somebody may have reached in. The job doesn't need this move.
       if (!mayBeOpen) assertStillClosed(this.ext);
       return motion.gotoPosition({ x: 0, y: 0, z: 0 }, { signal });
     };
@@ -252,12 +258,12 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     return taskManager.getTask(deviceInfo.snCode ?? '').id;
   }
 
-  /** A task that the machine names is taken over where this app has none. */
+  /** Takes over the task that the machine names, if this app has none. */
   ensureTaskId(taskId: string): void {
     if (taskId && !this.state.taskId) this.updateState({ taskId });
   }
 
-  /** Ahead of a frame, which has no task: the job before it has ended, whatever was heard of that. */
+  /** To be called before a frame, which has no task: the job before it has ended, even if that was not reported. */
   leaveEndedTask(): void {
     if (this.uploadInFlight || this.ext.isInProcessing) return;
     this.ext.status.reportedTaskId = '';
@@ -292,7 +298,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       if (await this.isForAnotherHead()) raiseCommonError(headChanged);
       const { alarms, status } = this.ext;
       const hasFlamed = alarms.flamedTask === status.reportedTaskId;
-      // A flame may have held it while this app wasn't there to hear; and prints go on below an open lid, with a hand there.
+      // The machine may have paused for a flame that this app has missed. And a print may run with an open lid, so somebody
+      // may have a hand in the machine.
       const isSafePrint = isInkjetHead(headOf(this.ext).type) && this.ext.deviceInfo.lidState === false;
       if (hasFlamed || (this.ownPause.isOthers && !isSafePrint)) assertInLan(this.ext);
     };
@@ -306,9 +313,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     });
   }
 
-  // What the machine is at.
+  // The machine's state.
 
-  /** Nothing when it does not tell. */
+  /** Undefined if the machine doesn't answer. */
   async readDeviceRunningState(): Promise<string | undefined> {
     try {
       const asked = answerByEveryRoad<RunningStatus | undefined>(this.ext, 'getRunningStatus');
@@ -319,7 +326,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
   }
 
-  /** Its own report may be lost. Fails when it does not tell. */
+  /** Asks, as the machine's own report may get lost. Fails without an answer. */
   renewWorkState(): Promise<string> {
     return this.ext.status.renewWorkState(() => this.readDeviceRunningState());
   }
@@ -328,7 +335,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     return this.renewWorkState();
   }
 
-  /** A cancel that reaches the machine ahead of its job is answered, and lost. */
+  /** Asks several times, as a cancel that arrives before its job is confirmed, but has no effect. */
   async isDeviceReleased(): Promise<boolean> {
     for (const pause of RELEASE_MS) {
       await sleep(pause);
@@ -338,7 +345,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     return false;
   }
 
-  /** The firmware has no question for the task: while it works, it works on the one that is known. */
+  /** The firmware can't be asked for its task: while it works, that is the known one. */
   override async fetchDeviceTaskId(): Promise<string> {
     const taskId = await super.fetchDeviceTaskId();
     if (taskId) return taskId;
@@ -349,7 +356,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   protected override async readWorkedMs(): Promise<number> {
     return (await this.ext.correctionProcessingTime()).time * 1000;
   }
-  /** Whoever does not know that the machine has a job would not find that it is this app's. */
+  /** Makes sure that the machine's state is known, as only a machine with a job is searched for this app's. */
   override async resumeLocalTask(snCode: string): ReturnType<JobProcessManager<Cm420Ext>['resumeLocalTask']> {
     const { status, deviceInfo } = this.ext;
     if (!deviceInfo.status?.workStatus) await status.reseed();
@@ -359,7 +366,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     this.ext.status.reportedTaskId = job.taskId;
     super.takeUpJob(job);
   }
-  /** After a new start of the app: its last job, unless that was seen to end. */
+  /** After a new start of the app: the last job that was sent, unless its end was seen. */
   private async findLastSent(): Promise<string> {
     const { snCode } = this.ext.deviceInfo;
     const tasks = await changeTasks(() => Cm420ProcessManager.getTaskStore().getAll()).catch(() => []);

@@ -3,7 +3,7 @@ import { TaskNote } from '@/ext-framework/processing/job/job-tasks';
 import type { Cm420Ext } from '../device/cm420-ext';
 
 export class Cm420Processing extends ProcessController<Cm420Ext> {
-  /** Belongs behind the new task, and ahead of news of the next one. */
+  /** To be called after the new task was created, and before the native side tells the types of the next job. */
   async noteTypes(): Promise<void> {
     const { nativeTypes, tasks } = this.ext;
     const types = nativeTypes.get().join(' ');
@@ -11,7 +11,10 @@ export class Cm420Processing extends ProcessController<Cm420Ext> {
     nativeTypes.noteSent();
   }
 
-  /** By those of the job since, it would get too little of the smoke fan, or be refused for its head. */
+  /**
+   * Restores the types of the repeated job. With those of a later one, the smoke fan might run too slowly, or the job be
+   * refused for its head.
+   */
   override async copyProcessSource(taskId?: string): Promise<string | undefined> {
     const { nativeTypes, tasks } = this.ext;
     const types = taskId && (await tasks.readNote(TaskNote.processingTypes, taskId));

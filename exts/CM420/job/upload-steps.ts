@@ -1,7 +1,7 @@
 import type { Cm420Apis } from '../api/requests';
 import { JobFile } from './job-files';
 
-/** Between the steps of an upload, as the log names them. */
+/** The steps of an upload at which a cancel can end it, as the log names them. */
 type UploadCheckpoint =
   | '设备前置校验期间'
   | '激光头归位前'
@@ -27,7 +27,7 @@ export function throwIfUploadCanceled(signal: AbortSignal, checkpoint: UploadChe
 export interface JobKind {
   name: string;
   upload: keyof Cm420Apis;
-  /** Where a cancel ends it: ahead of its file, and ahead of the record that tells the machine what to do with that. */
+  /** The steps before the file, and before the record that tells what to do with it. A cancel ends the upload there. */
   before: [file: UploadCheckpoint, parameter: UploadCheckpoint];
   parameter: { filetype: string; filename: string };
 }

@@ -17,7 +17,7 @@ import { stageOfWorkState } from '../states';
 
 type WeakLaserAnswer = 'enable' | 'disable' | undefined;
 
-/** Whether the machine frames, and what the aiming laser has to do meanwhile. */
+/** Tells whether the machine frames, and when the aiming laser has to be switched. */
 export class WalkBorderTracker {
   active = false;
 
@@ -40,44 +40,44 @@ export class WalkBorderTracker {
 
 const FIRST_MOVE = new RegExp(`G0?[01]\\s*X\\s*${COORDINATE}\\s*Y\\s*${COORDINATE}`, 'i');
 
-/** Where the program's first move leads, in mm. */
+/** Where the program's first move goes, in mm. */
 function findStartPoint(program: string): Point | undefined {
   const [, x, y] = FIRST_MOVE.exec(program) ?? [];
   return x === undefined ? undefined : { x: Number(x), y: Number(y) };
 }
 
-/** Whoever has framed may go on with a job at once, which the picture would hold up. */
+/** After a frame the user may start the job at once, so the new picture, which would delay it, waits this long. */
 const PICTURE_MS = 3000;
 
-/** The head goes to the start of the outline and then follows it, with the aiming laser on. */
+/** Moves the head to the start of the outline and then along it, with the aiming laser on. */
 export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   readonly session = new WalkBorderTracker();
   private aiming?: MachineRun;
   private isRoundOver = false;
   private readonly rest = new StepRest(STEP_REST_MS);
-  /** The user may have moved his piece into the light. */
+  /** The lid was closed during a frame: the user may have moved his piece, so a new picture is needed after it. */
   private isPictureDue = false;
 
-  /** The native editor takes a new picture of the bed as soon as it hears of that: not in the middle of a frame. */
+  /** The native editor takes a new picture of the bed as soon as it is told, which must not happen during a frame. */
   noteLidClosed(): void {
     this.isPictureDue = this.session.active;
     if (!this.isPictureDue) this.ext.alarms.reportLidClosed();
   }
 
-  /** Takes every stage that the machine reports. */
+  /** To be called with every stage that the machine reports. */
   follow(event?: MachineState): void {
-    // A job, which has a name unlike a frame, may take its place untold.
+    // A job may replace the frame without a report of its end. Unlike a frame, it has a task.
     const isReplaced = this.ext.delivery.taskAtWork !== '' && jobStages.includes(event ?? '');
-    // Another round may follow the one that is finished, unless the machine rests then.
+    // After a finished round another one may follow, unless the machine is idle then.
     const isOver = isReplaced || event === 'CANCEL_PROCESS' || (event === 'IDLE' && this.isRoundOver);
     if (event) this.isRoundOver = event === 'FINISH_PROCESS';
     const answer = this.session.take(isOver ? 'CANCEL_PROCESS' : event);
-    // Without the local network the session has ended, and the laser shines on.
+    // After the loss of the LAN the session has ended, but the laser is still on.
     this.applyWalkBorderWeakLaser(isOver && this.aiming ? 'disable' : answer);
     if (event) this.followRest(event);
   }
 
-  /** Not every frame ends with a word of its own. */
+  /** The end of a frame may go unreported: then the machine is just idle. */
   private followRest(event: MachineState): void {
     if (event === 'IDLE' && this.aiming)
       this.rest.begin(() => {
@@ -90,7 +90,9 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     if (!answer) return;
     this.ext.runQuietly('weakLaser', () => (answer === 'enable' ? this.aim() : this.endAiming()));
   }
-  /** A frame that is ended at the machine after a lost link leaves it to the next connection to switch the laser off. */
+  /**
+   * Switches the aiming laser on for the frame. If that ends while the link is lost, the next connection switches it off.
+   */
   private aim(): Promise<void> {
     const { runs } = this.ext;
     this.aiming ??= runs.begin(AIMING, { second: 'beside', stop: async () => this.endAiming() });
@@ -113,10 +115,10 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
 
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    // Its pallet is not known then, and would be blamed.
+    // Otherwise the check of the pallet, whose state is unknown then, would refuse with a misleading text.
     if (!ext.connected) refuse(ext, 'device.status.please_connect_device', 'info');
     const frame = ext.delivery.beginFrame(ordered);
-    // How far it gets is known by the head.
+    // How far the head reaches depends on its type.
     await ext.head.recognise(frame.signal);
     await checkIdle(ext);
     if (await checker.device.rules.palletState.check(ext))
@@ -126,7 +128,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     const places = [start ?? [], cornersOf(program)].flat();
     if (!places.every((place) => isInReach(ext, { ...place, z: 0 })))
       refuse(ext, 'device.process.element_out_zoom');
-    // The head does not move while the frame before is still being sent.
+    // The head must not move while the frame before this one is still being sent.
     await ext.delivery.settleLastStop('frame');
     frame.throwIfCancelled();
     assertInLan(ext);
@@ -151,7 +153,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     if (!ext.delivery.frames.mayRun) this.followUnanswered();
   }
 
-  /** It may have ended before its order was answered. */
+  /** The frame may have ended before its order was answered. */
   private followUnanswered(): void {
     const { currentStatus, status } = this.ext.deviceInfo;
     this.follow(currentStatus as MachineState | undefined);
@@ -162,7 +164,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     return super.isRunning || this.session.active;
   }
 
-  /** Whatever becomes of the stop, the aiming laser does not stay on. */
+  /** Switches the aiming laser off, even if the stop fails. */
   protected override async halt(stop: () => Promise<void>): Promise<void> {
     const { ext } = this;
     if (ext.dataParser) ext.dataParser.isWalkBorder = false;

@@ -5,7 +5,7 @@ const CODE = '{code}';
 
 const TOO_HOT = '5002';
 
-/** Most codes say something to the service alone, and share one text. So do those of a laser head that is too hot. */
+/** Most codes only matter to the service, and share one text. So do those for a laser head that is too hot. */
 function complete(table: MessageTable): MessageTable {
   const shared = Object.entries(table).filter(([key]) => key.includes(CODE));
   const texts = KNOWN_ALARMS.flatMap((code) =>
@@ -19,7 +19,7 @@ function complete(table: MessageTable): MessageTable {
 
 const files = catalogueOf(import.meta.glob('./*/*.json', { eager: true, import: 'default' }));
 
-/** The phone has texts of its own for the alarms; these are for the page. */
+/** The phone has its own texts for the alarms; these are for the page. */
 export const cm420Messages: MessageCatalogue = Object.fromEntries(
   Object.entries(files).map(([locale, table]) => [locale, complete(table)]),
 );

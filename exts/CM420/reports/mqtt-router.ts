@@ -7,7 +7,7 @@ import { type MqttReport, normalizeMqttReport, routePath } from './normalize-rep
 import { headChangeHandler, lidStateHandler } from './part-reports';
 import { type AwaitedTopic, type Cm420Topic, cm420MqttTopics } from './topics';
 
-/** What a report changes. Its failure is logged. */
+/** Handles one kind of report. A failure is logged. */
 export type ReportHandler = (ext: Cm420Ext, data: unknown) => unknown;
 
 export const releaseSocketWaiter =
@@ -35,7 +35,7 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
     ext.firmware.hearState(mode);
     ext.status.takeWorkState(mode);
   },
-  /** Another phone may have renamed it. */
+  /** Another phone may have renamed the machine. */
   MACHINE_INFO: (ext, data) => ext.updateName(fieldsOf(data).deviceName),
   WIFI_INFO(ext, data) {
     if (!isRecord(data)) return;
@@ -49,7 +49,7 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
   },
   DEVICE_ALARM: (ext, data) => ext.alarms.reportDeviceAlarms(data),
   HEAD_CHANGE: (ext) => headChangeHandler(ext),
-  /** Without a state an open lid must not pass for a closed one. */
+  /** A report without a state must not turn an open lid into a closed one. */
   LID_STATE(ext, data) {
     const { state } = fieldsOf(data);
     if (typeof state === 'boolean') lidStateHandler(ext, state);
@@ -63,7 +63,7 @@ export function buildCm420MqttRoutes(): ReadonlyMap<string, { key: Cm420Topic; h
   return new Map(topics.map(([key, path]) => [path, { key, handle: handlers[key] }]));
 }
 
-/** Takes in all that one machine says by itself. */
+/** Takes all reports that a machine sends by itself. */
 export class Cm420MqttRouter {
   readonly mqttRoutes = buildCm420MqttRoutes();
 
@@ -77,7 +77,7 @@ export class Cm420MqttRouter {
     for (const item of items) this.dispatchOneDeviceMqttMessage(item);
   }
 
-  /** Nobody waits for a handler: what it reads anew must not hold the next report up. */
+  /** Doesn't wait for the handler: what that asks the machine must not delay the next report. */
   dispatchOneDeviceMqttMessage({ url, data }: MqttReport): void {
     const { ext } = this;
     const path = routePath(url);

@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 
-/** What the machine says by itself: reports by path, named notices, or one of either with its path as `url`. */
+/** A report of the machine: several reports by path, a named notice, or a single one with its path as `url`. */
 export interface MqttReport extends PlainRecord {
   url?: unknown;
   method?: unknown;
@@ -21,7 +21,7 @@ const hasPaths = (value: unknown) => isRecord(value) && Object.keys(value).some(
 const nameOf = (item: PlainRecord) =>
   trimmed(item.name) || (isRecord(item.info) ? trimmed(item.info.name) : '');
 
-/** Some roads wrap the reports, others wrap that again. */
+/** Depending on the connection, reports are wrapped once or several times. */
 function unwrap(report: MqttReport): MqttReport {
   let value = report.data;
   for (let level = 0; level < MAX_WRAPPERS && isRecord(value); level++) {
@@ -34,7 +34,7 @@ function unwrap(report: MqttReport): MqttReport {
   return report;
 }
 
-/** Cuts a report into its items. One that can't be read comes back as it is, without a usable `url`. */
+/** Splits a report into its items. A report that can't be read is returned as it is, without a usable `url`. */
 export function normalizeMqttReport(message: MqttReport, warn: WarnOfReport): MqttReport[] {
   const report = unwrap(message);
   const { data } = report;

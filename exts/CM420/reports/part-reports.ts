@@ -4,7 +4,7 @@ import { invalidateCameraCalibration, probeCameraCalibration } from '../calibrat
 import type { Cm420Ext, PartExt } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 
-/** Another head sits in the machine: its area, its calibration and its ink are others. */
+/** For a change of the head: its work area, calibration and ink are different. */
 export async function headChangeHandler(ext: Cm420Ext, before = headOf(ext).sn): Promise<void> {
   const { sn } = (await ext.head.renew()) ?? {};
   if (sn !== before) {
@@ -16,13 +16,15 @@ export async function headChangeHandler(ext: Cm420Ext, before = headOf(ext).sn):
   ext.runQuietly('followNewHead', () => followNewHead(ext));
 }
 
-/** A head that was exchanged while nobody heard of it. One that does not answer is taken for the one that is known. */
+/**
+ * Notices a head that was exchanged while the app was not connected. If the machine doesn't answer, the known head stays.
+ */
 export async function noticeNewHead(ext: Cm420Ext, known?: string): Promise<void> {
   const { sn } = await ext.head.getLaserHeadInfo();
   if (sn !== known) await headChangeHandler(ext, known);
 }
 
-/** The machine tells of a new head before it knows which one it is, and may not tell of it again. */
+/** The machine reports a new head before it has recognised it, and may not report it again. */
 export async function followNewHead(ext: Cm420Ext): Promise<void> {
   const isUnknown = isHeadTypeTransient(headOf(ext).type);
   const outcome = await ext.head.settle();
@@ -34,15 +36,15 @@ export async function followNewHead(ext: Cm420Ext): Promise<void> {
 }
 
 /**
- * The machine's own button may begin the job with whatever head sits there: too much power may set it on fire. It may have
- * done so by the time the head is known.
+ * The machine's own button can begin a job with the wrong head: too much power may set the material on fire. By the time the
+ * head is known, the job may already be running.
  */
 export async function warnOfOtherHead(ext: Cm420Ext): Promise<void> {
   if (!jobStages.includes(ext.deviceInfo.currentStatus ?? '')) return;
   if (await ext.processManager.isForAnotherHead()) showReachInWarning(ext, 'device.cm420.otherProcessHead');
 }
 
-/** During a frame the lid says nothing new. Inkjet jobs may run with the lid open. */
+/** During a frame an open lid is expected. Inkjet jobs may also run with the lid open. */
 export function lidStateHandler(ext: Cm420Ext, isOpen: boolean): void {
   ext.updateDeviceInfo({ lidState: isOpen });
   if (ext.isWalkBorder) {
@@ -59,7 +61,7 @@ export function isBurningOpen(ext: PartExt<'isWalkBorder'>): boolean {
   return Boolean(lidState && isBurning && !ext.isWalkBorder);
 }
 
-/** Also for who comes back to a machine. */
+/** Also called when the user returns to a machine. */
 export function warnOfOpenLid(ext: PartExt<'alarms' | 'isWalkBorder'>): void {
   if (isBurningOpen(ext)) ext.alarms.reportLidOpenWarning();
 }

@@ -1,4 +1,4 @@
-/** Where the machine reports what. */
+/** The paths of the machine's reports. */
 export const cm420MqttTopics = {
   MEASURE_DONE: '/v1/project/device/measure',
   RESET_START: '/v1/project/device/go-home/start',
@@ -17,10 +17,10 @@ export const cm420MqttTopics = {
 } as const;
 export type Cm420Topic = keyof typeof cm420MqttTopics;
 
-/** By these the machine tells the end of what it was told to do. */
+/** The reports by which the machine tells that an ordered step has ended. */
 export type AwaitedTopic = 'MEASURE_DONE' | 'RESET_FINISH' | 'GOTO_FINISH' | 'VIBRATION_RESULT';
 
-/** How long their ends are waited for, in ms. */
+/** How long to wait for these reports, in ms. */
 export const socketEventTimeouts: Readonly<Record<AwaitedTopic, number>> = {
   MEASURE_DONE: 30_000,
   RESET_FINISH: 30_000,

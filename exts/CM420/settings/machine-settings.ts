@@ -5,11 +5,11 @@ import type { Cm420Apis } from '../api/requests';
 import type { PartExt } from '../device/cm420-ext';
 import type { Cm420Info } from '../device/cm420-info';
 
-/** What the machine keeps or switches when it is told. */
+/** Changes the machine's settings and switches. */
 export class MachineSettings {
   constructor(private readonly ext: PartExt<'config' | 'connector' | 'device' | 'emit'>) {}
 
-  /** What the machine takes is known from then on. */
+  /** `known` is what the app knows of the machine once it has taken the request. */
   private async tell(name: keyof Cm420Apis, request: DeviceRequest, known: Cm420Info = {}): Promise<void> {
     await this.ext.apis![name]!(request);
     if (Object.keys(known).length) this.ext.updateDeviceInfo(known);
@@ -21,7 +21,7 @@ export class MachineSettings {
     const { config: before = {} } = ext.deviceInfo;
     const answer = await ext.apis!.getConfigs!<PlainRecord | undefined>();
     const told = isRecord(answer?.config) ? answer.config : (answer ?? {});
-    // What a connection answers after its end would pass for the state of the next one.
+    // The old connection has ended meanwhile: its answer must not pass for the state of the next one.
     if (ext.device !== device) return told;
     const { config: known = {} } = ext.deviceInfo;
     // What has been set meanwhile is newer than the answer.
@@ -45,7 +45,7 @@ export class MachineSettings {
   setLaserHeadFan(enable: boolean): Promise<void> {
     return this.tell('setLaserHeadFan', { data: { enable } });
   }
-  /** Shows where the laser will burn. It goes off also while the LAN is silent. */
+  /** Switches the aiming laser, which shows where the laser will burn. Off also works while the LAN is silent. */
   async weakLaser(enable: boolean): Promise<void> {
     const request = { data: { enable } };
     await (enable ? this.tell('weakLaser', request) : askByEveryRoad(this.ext, 'weakLaser', request));

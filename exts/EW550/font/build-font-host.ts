@@ -21,7 +21,7 @@ export function buildFontHost(ext: Ew550Ext): FontHost {
   };
 }
 
-/** That of the main application, which draws the names. */
+/** The version of the main application, which draws the names. */
 function firmwareVersionOf({ firmware, version = '' }: Ew550Ext['deviceInfo']): string {
   const { package_version: packageVersion, version: parts } = (firmware ?? {}) as Record<string, unknown>;
   const masterApp = isRecord(parts) ? parts.masterApp : undefined;

@@ -1,4 +1,4 @@
-/** What the font of the machine's own firmware can draw. Its fingerprint tells whether the list is whole. */
+/** The characters that the firmware's own font can draw. The fingerprint tells whether the list is complete. */
 const characters = [
   ' !"#$%&\'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~',
   '\u00a0¡°±·¿ÀÁÂÃÄÆÇÈÉÊËÌÍÎÏÑÒÓÔÕÖ×ÙÚÛÜßàáâãäæçèéêëìíîïñòóôõö÷ùúûüÿĄąĆćĘęŁłŃńŒœŚśŸŹźŻż',

@@ -1,6 +1,6 @@
 import type { ResolvedPreset } from './preset';
 
-/** All but the ordinary one and the no-break space, which the machine's font has. */
+/** All Unicode spaces except the ordinary one and the no-break space, which the machine's font has. */
 const UNICODE_SPACES = /[\u1680\u2000-\u200a\u202f\u205f\u3000]/g;
 
 export const normalizeSpaces = (text: string): string => text.replace(UNICODE_SPACES, ' ');
@@ -14,7 +14,7 @@ function counts(character: string): boolean {
 export const countedCodePoints = (text: string): number[] =>
   [...text].filter(counts).map((character) => character.codePointAt(0)!);
 
-/** In the order in which they appear first. */
+/** In the order of their first appearance. */
 export const uniqueCodePoints = (texts: readonly string[]): number[] => [
   ...new Set(texts.flatMap(countedCodePoints)),
 ];

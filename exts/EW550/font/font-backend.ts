@@ -5,7 +5,7 @@ import type { PresetRecord } from './preset';
 const SERVICE = '/kelto-api/v1/device/user/font';
 const TIMEOUT_MS = 30_000;
 
-/** The service has answered, but not with what was asked for. */
+/** The service has answered, but without what was asked for. */
 export class FontBackendError extends Error {
   override readonly name = 'FontBackendError';
 
@@ -17,7 +17,7 @@ export class FontBackendError extends Error {
   }
 }
 
-/** Glyphs that the machine can fetch. */
+/** A package of glyphs that the machine can fetch. */
 export interface FontPackageResult {
   url: string;
   pkgLen: number;
@@ -25,7 +25,7 @@ export interface FontPackageResult {
   glyphCnt: number;
   truncated: boolean;
   presetFingerprint: string;
-  /** What the service can't draw. */
+  /** The characters that the service can't draw. */
   missing: string[];
 }
 
@@ -40,7 +40,7 @@ interface Reply {
   data?: unknown;
 }
 
-/** The maker's font service. Both getters are asked at every call: the user may have signed in meanwhile. */
+/** The maker's font service. Both getters are called for every request, as the user may have signed in meanwhile. */
 export class FontPackageBackend {
   private readonly http = new HttpClient({ timeout: TIMEOUT_MS });
 

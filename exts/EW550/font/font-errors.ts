@@ -24,7 +24,7 @@ export interface FailureRecord {
   message: string;
 }
 
-/** Failures of the supplement are plain records, as those of the framework's checks are. */
+/** Plain records, like the failures of the framework's checks. */
 export function fontFailure(name: keyof typeof FontSupplementError, message?: string): FailureRecord {
   const { code, message: usual } = FontSupplementError[name];
   return { code, message: message ?? usual };

@@ -2,7 +2,7 @@ import type { ModeConfigs } from '../modes';
 
 export type FontStage = 'PLANNING' | 'BUILDING' | 'PUSHING' | 'WAITING_DEVICE' | 'WRITING' | 'VERIFYING';
 
-/** What the machine needs to fetch a package of glyphs. */
+/** What the machine has to know to fetch a package of glyphs. */
 export interface FontSendRecord {
   url: string;
   pkg_len: number;
@@ -12,7 +12,7 @@ export interface FontSendRecord {
   font_seq: number;
 }
 
-/** The machine as the supplement of its font sees it. */
+/** The machine, as seen by the code that supplements its font. */
 export interface FontHost {
   getFontStatus(): Promise<unknown>;
   sendFontPackage(record: FontSendRecord): Promise<unknown>;

@@ -6,7 +6,7 @@ import { builtinPreset, computeCharsetFingerprint } from './preset';
 import { PresetCharsetResolver } from './preset-resolver';
 
 const presetFingerprint = builtinPreset.fingerprint;
-/** Ideographs that the built-in font lacks. */
+/** Chinese characters that the built-in font lacks. */
 const rare = (count: number, from = 0x5000) =>
   Array.from({ length: 1000 }, (_, at) => String.fromCodePoint(from + at))
     .filter((character) => !builtinPreset.codepoints.has(character.codePointAt(0)!))

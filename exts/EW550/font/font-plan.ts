@@ -1,14 +1,14 @@
 import { countedCodePoints, uniqueCodePoints } from './characters';
 import { normalizeFingerprint, type ResolvedPreset } from './preset';
 
-/** So many glyphs fit into the machine's supplement. */
+/** How many glyphs the machine's supplement can hold. */
 const CAPACITY = 224;
-/** So much text the font service takes at once. */
+/** How much text the font service accepts in one request. */
 const MOST_BYTES = 2048;
 
-/** What the machine says of its font. */
+/** The machine's information on its font. */
 export interface DeviceFont {
-  /** The supplement that it uses; 0 without one. */
+  /** The number of the supplement in use; 0 without one. */
   activeSeq: number;
   active?: boolean;
   presetFingerprint: string;
@@ -27,7 +27,7 @@ export interface PlanRequest {
   capacityChars?: number;
 }
 
-/** Whether the machine can draw the new names, or which glyphs it needs first. */
+/** Decides whether the machine can draw the new names, or which glyphs it needs first. */
 export function planFontSupplement({
   deviceFont,
   preset24,
@@ -41,20 +41,21 @@ export function planFontSupplement({
 
   const activeSeq = Number.isFinite(deviceFont.activeSeq) ? deviceFont.activeSeq : 0;
   const hasSupplement = activeSeq > 0 && deviceFont.active !== false;
-  // The supplement was made for the names that the machine has.
+  // The present supplement was made for the names that the machine has.
   const supplied = new Set(hasSupplement ? namesBefore.flatMap(countedCodePoints) : []);
   const isOutside = (point: number) => !preset24.codepoints.has(point);
   const needed = uniqueCodePoints(namesAfter).filter(isOutside);
   if (needed.every((point) => supplied.has(point))) return { kind: 'SKIP_FONT', fontSeq: activeSeq };
 
-  // A package takes the place of the last one, and until the write has ended the old names are shown.
+  // The new package replaces the last one, and the press shows the old names until the write has ended. So it needs the
+  // glyphs of both.
   const all = uniqueCodePoints([...namesAfter, ...namesBefore]).filter(isOutside);
   const fellBackToExact = all.length > capacityChars;
   const charset = (fellBackToExact ? needed : all).map((point) => String.fromCodePoint(point));
   return { kind: 'NEED_PACK', fontSeq: activeSeq + 1, charset, fellBackToExact };
 }
 
-/** What fits into one request. A short character may still find room after a long one has not. */
+/** Takes as many characters as fit into one request. After one that no longer fits, a shorter one may still fit. */
 export function capCharsToBytes(charset: readonly string[]): { chars: string; droppedLocally: string[] } {
   const encoder = new TextEncoder();
   const droppedLocally: string[] = [];

@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A press that knows the names it has, and does with a package what the test says. */
+/** A press that knows its present names, and answers a package as the test says. */
 function createFont(font: { activeSeq?: number; presetFingerprint?: string; known?: ModeConfigs } = {}) {
   const { known = {}, ...status } = font;
   const info = { activeSeq: 0, presetFingerprint: ' 0X0868C836', ...status };

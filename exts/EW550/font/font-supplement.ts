@@ -12,15 +12,15 @@ import type { ResolvedPreset } from './preset';
 import { PresetCharsetResolver } from './preset-resolver';
 import { type FontReport, type ReportTimes, waitForFont } from './report-wait';
 
-/** The service can draw none of the characters. */
+/** The service's code when it can draw none of the characters. */
 const ALL_UNRENDERABLE = 16_002;
 const MIN_FIRMWARE_VERSION = '0.6.0';
 
-/** What may be written, once the machine can draw its names. */
+/** A write that can be sent, as the machine can draw its names by now. */
 export interface ConfigWritePlan {
   payload: ConfigWrite;
   namesChanged: boolean;
-  /** The machine checks its font before it takes the write. */
+  /** The write names the font that it needs, so the machine checks its font first. */
   attached: boolean;
   namesAfter: string[];
   /** Some characters will show as boxes. */
@@ -45,7 +45,7 @@ export class FontSupplementManager {
   /** The font of the machine that is connected now. */
   private activePreset?: ResolvedPreset;
   private activeSeq = 0;
-  /** The supplement whose report is due. */
+  /** The supplement whose report is still awaited. */
   private pending?: { fontSeq: number; wait: ReportWait<FontReport> };
   private readonly writes = new AsyncQueue();
 
@@ -64,12 +64,12 @@ export class FontSupplementManager {
       : { supported: false, reason: 'UNSUPPORTED', firmwareVersion };
   }
 
-  /** Nothing as long as the font of the machine is not known. */
+  /** Empty while the machine's font is not known. */
   charsNeedingSupplement(text: string): string[] {
     return this.activePreset ? charsOutsidePreset(text, this.activePreset) : [];
   }
 
-  /** One after the other: the package of a second write would replace the glyphs of the first. */
+  /** Prepares one write after the other: the package of a second one would replace the glyphs of the first. */
   prepareConfigsWrite(write: ConfigWrite): Promise<ConfigWritePlan> {
     const payload = normalizeMaterialNameSpaces(write);
     return this.writes.pushAsync(() => this.prepare(payload));
@@ -98,7 +98,7 @@ export class FontSupplementManager {
     return this.supply(plan, fontPlan, preset.fingerprint);
   }
 
-  /** The machine's number falls when it is reset: a refused write is tried again with the present one. */
+  /** After a reset the machine numbers its fonts from the start, so a refused write is repeated with the present number. */
   async refreshActiveSeq(): Promise<void> {
     await this.askDeviceFont().catch((error) =>
       this.host.logWarn('EW550 字库序号刷新失败', { error: failureText(error) }),
@@ -172,7 +172,7 @@ export class FontSupplementManager {
     return { ...attach(plan, fontSeq), truncated, truncatedChars };
   }
 
-  /** Nothing when none of the characters can be drawn: then the names are written all the same. */
+  /** Undefined if the service can draw none of the characters: then the names are written anyway. */
   private async build(chars: string, presetFingerprint: string): Promise<FontPackageResult | undefined> {
     try {
       return await this.backend.buildFontPackage({ chars, presetFingerprint });
@@ -218,7 +218,7 @@ export class FontSupplementManager {
     return wait.outcome;
   }
 
-  /** What the machine tells of its font by itself. */
+  /** Takes the reports on the font that the machine sends by itself. */
   handleFontReport(push: unknown): void {
     const report = infoRecord(push);
     if (!isFontReport(report)) {

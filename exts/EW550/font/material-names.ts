@@ -13,7 +13,7 @@ import { normalizeSpaces } from './characters';
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** The write with plain spaces in its names; itself when there is nothing to change. */
+/** Replaces special spaces in the names by plain ones. Returns the same object if nothing changes. */
 export function normalizeMaterialNameSpaces(write: ConfigWrite): ConfigWrite {
   const result = { ...write };
   for (const mode of ew550Modes) {
@@ -96,7 +96,7 @@ export function listWrittenMaterialNames(write: ConfigWrite): WrittenName[] {
   );
 }
 
-/** The configurations of the modes, which firmware tells in a record of their own or among everything else. */
+/** The configurations of the modes. Some firmware keeps them in a record of their own, some among everything else. */
 export function extractConfigMirror(info: unknown): ModeConfigs {
   if (!isRecord(info)) return {};
   if (isRecord(info.config)) return info.config;

@@ -16,11 +16,11 @@ export class PresetCharsetResolver {
 
   constructor(
     private readonly backend?: Pick<FontPackageBackend, 'fetchPresetCharset'>,
-    /** Some web views refuse it. */
+    /** A function, as some web views refuse any access to the storage. */
     private readonly storage = (): Pick<Storage, 'getItem' | 'setItem'> => localStorage,
   ) {}
 
-  /** Nothing for a font that nobody knows; it never fails. */
+  /** Undefined for an unknown font. Never fails. */
   async resolve(fingerprint?: string): Promise<ResolvedPreset | undefined> {
     const wanted = normalizeFingerprint(fingerprint);
     if (!wanted) return undefined;

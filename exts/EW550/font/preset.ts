@@ -28,7 +28,7 @@ export const normalizeFingerprint = (fingerprint?: string | null): string =>
     .trim()
     .toLowerCase();
 
-/** Fails for a charset that has been changed since its fingerprint was taken. */
+/** Fails if the characters don't match the fingerprint. */
 export function validatePresetRecord(record: PresetRecord): ResolvedPreset {
   const { codepoints, px_size: pxSize, line_height: lineHeight, base_line: baseLine } = record;
   const fingerprint = normalizeFingerprint(record.fingerprint);

@@ -4,7 +4,7 @@ import { fontFailure } from './font-errors';
 const TIMEOUT_MS = 90_000;
 const POLL_MS = [15_000, 45_000];
 
-/** The machine's word on a supplement that it was told to take. */
+/** The machine's report on a supplement that it was told to use. */
 export interface FontReport {
   fontSeq: number;
   /** 0 once the supplement is active. */
@@ -17,7 +17,7 @@ export interface FontReport {
 /** In ms. */
 export interface ReportTimes {
   reportTimeoutMs?: number;
-  /** When the machine is asked meanwhile. */
+  /** When to ask the machine while its report is awaited. */
   reportPollDelaysMs?: readonly number[];
   setTimer?(run: () => void, ms: number): unknown;
   clearTimer?(timer: unknown): void;

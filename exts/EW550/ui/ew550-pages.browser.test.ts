@@ -89,7 +89,7 @@ test('the settings page tells how an update has ended', () => {
   page.unmount();
 });
 
-/** On the debug page. */
+/** Runs a call on the debug page. */
 const run = (method: string) =>
   findAll('.action-card')
     .find((card) => card.textContent?.startsWith(`${method}()`))!

@@ -2,7 +2,7 @@ import { isRecord } from '@/common/records';
 import type { MachineSettings } from '../ew550-ext';
 import { type ConfigWrite, ew550Modes, isMode, type ModeConfigs } from '../modes';
 
-/** What a person has typed; a complaint is a text. */
+/** What the user has typed, or a text that says what is wrong with it. */
 type Checked<T> = T | string;
 
 export const processForm = { parType: 'hotpress', configs: '', hotpressSelect: '', vacuumSelect: '' };
@@ -51,7 +51,7 @@ export const machineFields: Field<typeof machineForm>[] = [
   },
 ];
 
-/** All in one write: of several the press could take the choice of a material alone, and its user hear of a failure. */
+/** Puts everything into one write: with several, the press might accept only the choice of a material. */
 export function readProcessForm(form: typeof processForm): Checked<ConfigWrite> {
   const { parType, configs } = form;
   if (!isMode(parType)) return `参数类型无效，请输入: ${MODES}`;

@@ -11,7 +11,7 @@ const recordOf = (value: unknown): Answer => (isRecord(value) ? value : {});
 
 /** The machine's own name for the version of an extinguisher box. */
 const EXTINGUISHER_VERSION = 'extinguisher_app';
-/** Under which the machine's own package is installed, whatever app asks for it. */
+/** The machine's own package is installed under this id, whichever app asks for it. */
 const MACHINE_PACKAGE = 'Orvel-fennow-max-firmware';
 
 /** What the machine runs; `contentId` is the package that the app looks for. */
@@ -32,7 +32,7 @@ export function mapFirmwareInfo(firmware: unknown, contentId: string): Answer {
   };
 }
 
-/** One for each port. */
+/** One address for each port. */
 const mapAddresses = (ip: Answer): Answer => ({
   ip: ip['wlan0-ip'],
   usbIp: ip['usb0-ip'],
@@ -71,9 +71,9 @@ export function mapStatistics(answer: Answer = {}): Answer {
   };
 }
 
-/** The versions of the machine and of what hangs on it. */
+/** The versions of the machine and its accessories. */
 export function firmwarePackageList(answer?: Answer): PackageVersion[] {
-  // The machine has told nothing yet, and is asked again.
+  // Without an answer, the machine is asked again.
   if (!answer) throw false;
   const firmware = 'firmware' in answer ? recordOf(answer.firmware) : answer;
   const accessories = recordOf(firmware.accessories);
@@ -90,7 +90,7 @@ export function firmwarePackageList(answer?: Answer): PackageVersion[] {
   ];
 }
 
-/** What the cloud last heard of the machine. */
+/** What the cloud has last heard from the machine. */
 export const mapAllDeviceInfo =
   (contentId: string) =>
   (answer: Answer): { deviceInfo?: FennowInfo } => {
@@ -119,18 +119,18 @@ interface Network {
   level: number;
 }
 
-/** Each network once and by its strongest signal, in the order in which they were found. */
+/** Each network once, with its strongest signal, in the order in which they were found. */
 export function readNetworks(networks: Network[] = []): Network[] {
   const strongest = new Map<string, Network>();
   for (const network of networks) {
     const known = strongest.get(network.ssid);
-    // Hidden ones have no name.
+    // Hidden networks have no name.
     if (network.ssid && (!known || network.level > known.level)) strongest.set(network.ssid, network);
   }
   return [...strongest.values()];
 }
 
-// Parts of the machine. One that does not tell changes nothing.
+// Parts of the machine. A part that doesn't answer keeps its known state.
 
 const isOn = (state: unknown) => state === 'on';
 
@@ -146,7 +146,7 @@ const readRiser = ({ state, door }: Answer = {}): Answer => ({
   ...(door !== undefined && { heightenDoorStatus: isOn(door) }),
 });
 
-/** What `connectInfo` asks for, in both protocols. */
+/** The parts that `connectInfo` asks for, in both protocols. */
 export const partReads = [
   ['heighten', readRiser],
   ['gap', readState('gapCover')],
@@ -165,6 +165,6 @@ export const readHeadPower = ({ driving }: Answer = {}): Answer => ({
   headPower: laserHeadTable[Number(driving)]?.power,
 });
 
-/** Machines answer a write with nothing, or say how it went. */
+/** Machines answer a write with nothing, or with a result. */
 export const isWritten = (answer: unknown): boolean =>
   !isRecord(answer) || Object.keys(answer).length === 0 || Boolean(answer.success);

@@ -15,7 +15,7 @@ export const get = (name: Entry['name'], url: string, fields: Fields = {}): Entr
   ...fields,
 });
 
-/** How one protocol asks for the parts of the machine. */
+/** The requests for the machine's parts in one of the protocols. */
 export interface PartRequests {
   /** A part around the head, by its type. */
   part(type: string, data?: object): Step;
@@ -45,7 +45,7 @@ export const userConfigKeys: readonly string[] = CONFIG_KEYS;
 
 export const userConfig = (kv: readonly string[]) => ({ alias: 'config', type: 'user', kv });
 
-/** For steps whose results belong together. */
+/** For steps whose answers form one record. */
 export const mergeAnswers = (answers: object[]): object => Object.assign({}, ...answers);
 
 /** Some models of the machine take long to answer for a part that is missing. */
@@ -73,7 +73,7 @@ export function connectInfo(
 
 type Question = (name: Entry['name'], about: string, fields?: Fields) => Entry;
 
-/** What both protocols ask the parts of the machine and its head alike, each in its own form. */
+/** Questions for the parts and the head that are the same in both protocols, apart from their form. */
 export function sharedQuestions(askPart: Question, askHead: Question): Entry[] {
   const data = { action: 'get' };
   return [
@@ -112,13 +112,13 @@ export function programOf({ data, gcode }: DeviceRequest): unknown {
 }
 
 /**
- * For frames and marks, which are sent in a moment: until their answer is given up no stop is confirmed, and the usual limit
- * leaves time for the package of a job. What the old protocol takes for them is not known.
+ * For frames and marks. No stop is confirmed before their transfer is answered or given up, so they get a shorter limit than
+ * the package of a job. With the old protocol the usual limit stays, as nobody knows how long such a transfer takes there.
  */
 export const shortProgram = ({ useNewProtocol }: { useNewProtocol?: boolean }): DeviceRequest =>
   useNewProtocol ? { timeout: 30_000 } : {};
 
-/** From this step on the machine may begin. */
+/** To be called in the step from which on the machine may begin. */
 export function order(request: DeviceRequest): DeviceRequest {
   announceOrder(request);
   return { ...request, data: {} };

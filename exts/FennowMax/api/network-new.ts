@@ -67,7 +67,7 @@ const toFile = (request: DeviceRequest): DeviceRequest => {
   return { ...request, data: typeof program === 'string' ? new Blob([program]) : program };
 };
 
-/** Files go over the LAN alone, and ahead of the order that names them. */
+/** Sends the file first, over the LAN only, and then the order that names it. */
 const sendProgram = (name: Entry['name'], fileName: string, takeIt: Step): Entry => ({
   name,
   does: 'make',

@@ -45,7 +45,7 @@ const askPart = (name: Entry['name'], type: string, fields: Fields = {}) =>
   post(name, `/peripheral/${type}`, fields);
 const askHead = (name: Entry['name'], action: string, fields: Fields = {}) =>
   post(name, HEAD, { data: { action }, ...fields });
-/** The pipeline has failed the call unless the machine has taken it. */
+/** For requests without a result: if the machine had refused, the call would have failed before. */
 const taken = { transformResult: () => true };
 
 const parts: PartRequests = {
@@ -168,7 +168,7 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
   ...accessoryNetworkApis,
 ];
 
-/** Old firmware leaves out what was never set. */
+/** Old firmware leaves out settings that were never changed. */
 function readAllConfigs(answer: Record<string, unknown> = {}) {
   const unset = { fillLightBrightness: 0, airassistCut: 0, airassistGrave: 0, EXTPurifierTimeout: 0 };
   return normaliseConfig({ ...unset, ...answer });

@@ -1,10 +1,10 @@
 import { compileTemplate } from '@/gcode/template';
 import { laserHeadTable } from '../heads/head-table';
 
-/** Where the red cross stands over the burnt one when nothing is out of place, in mm. */
+/** The place of the red cross over the burnt one if nothing is out of place, in mm. */
 export const CALIB_ORIGIN = { x: 40, y: 40 } as const;
 
-/** Power in tenths of a percent, speed in mm/min, by the power of the head in watts. */
+/** Power in tenths of a percent, speed in mm/min; the keys are the power of the head in watts. */
 export const calibLaserPowerTable: Readonly<Partial<Record<number, { power: number; speed: number }>>> = {
   5: { power: 1000, speed: 6000 },
   10: { power: 800, speed: 6000 },
@@ -14,7 +14,7 @@ export const calibLaserPowerTable: Readonly<Partial<Record<number, { power: numb
 export const calibParamsOf = (headCode: number) =>
   calibLaserPowerTable[laserHeadTable[headCode]?.power ?? 10]!;
 
-/** Burns a cross whose centre lies beside the origin by the distance between laser and red cross. */
+/** The program of a cross. Its centre lies beside the origin by the distance between the laser and the red cross. */
 const lines = `# FENNOW MINI HEAD
 G90
 G0 F9600

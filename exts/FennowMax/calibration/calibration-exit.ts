@@ -12,20 +12,22 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { track } from '../track';
 import type { CalibLaserState } from './flow';
 
-/** After which a stop that is not confirmed is told. */
+/** If the machine doesn't confirm a stop within this time, in ms, the user is told. */
 const STOP_MS = 5000;
 
 export const isAtTask = (ext: FennowMaxExt) => ext.isInProcessing && ext.work.reportedTaskId !== '';
 
-/** The ways out of a calibration. Each sees to the cross that may still burn. */
+/** The ways to leave a calibration. Each of them also stops a cross that may still be burning. */
 export function calibrationExit(
   ext: FennowMaxExt,
   state: CalibLaserState,
   showWorking: (isWorking: boolean) => void,
 ) {
-  /** Whether to leave. It goes with what it is about: its "cancel" would end what comes next. */
+  /**
+   * Closes the question whether to leave when the calibration ends: its "cancel" would otherwise end whatever comes next.
+   */
   let question = new AbortController();
-  /** By one of these ways, not by the native side. */
+  /** Whether the sheet was closed by this code, and not by the native side. */
   let isClosed = true;
 
   function close(): void {
@@ -38,14 +40,14 @@ export function calibrationExit(
   const hasOwnWork = () => state.mayBurn || state.loading;
 
   async function stop(): Promise<void> {
-    // A cross belongs to no task: the machine is at another phone's job by now, or between two steps of it.
+    // A cross has no task. So a machine with a task already works on another phone's job, or rests between two of its steps.
     const isAtJob = isAtTask(ext) || ext.isJobAtRest;
     if (state.mayBurn || !isAtJob) return void (await ext.job.cancel());
     if (state.loading) ext.job.abandon();
     ext.focus.breakOff();
   }
 
-  /** The page is left with the sheet on it, and with them the button that stops the machine. */
+  /** For when the page is left while the sheet is open: then the button that stops the machine is gone, too. */
   async function leave(): Promise<void> {
     const { mayBurn, loading } = state;
     close();
@@ -58,7 +60,7 @@ export function calibrationExit(
     }
     if (!mayBurn && !loading) return ext.focus.breakOff();
     const stopping = stop().catch((error) => {
-      // It may only be busy for a moment, and nobody is there to tap once more.
+      // The machine may only be busy for a moment. As nobody is there to tap again, it is stopped later.
       if (mayBurn && isRefusal(error)) ext.delivery.stopWhenSeen('');
       throw error;
     });
@@ -70,7 +72,7 @@ export function calibrationExit(
     }
   }
 
-  /** The native side can close the sheet, too, and with it the button that stops the machine. */
+  /** The native side can also close the sheet, and the button that stops the machine is gone with it. */
   function handleClosing(): void {
     if (isClosed) return;
     if (hasOwnWork() || ext.focus.isInMeasuring) void leave();
@@ -91,7 +93,7 @@ export function calibrationExit(
     if (answer === 'cancel') await cancel();
   }
 
-  /** While the laser may burn on, the sheet stays: it has the button that stops it. */
+  /** If the machine doesn't confirm the stop, the sheet stays open, as it has the button to try again. */
   async function cancel(): Promise<void> {
     track('exitCalibration', { type: 'Laser', lastPage: state.step });
     try {

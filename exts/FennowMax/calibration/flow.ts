@@ -37,24 +37,24 @@ const initialState = () => ({
   /** 1 is burnt into paper, 2 into basswood. */
   current: 1 as 1 | 2,
   loading: false,
-  /** A cross has been burnt, and waits for the red one. */
+  /** A cross was burnt, and the user has to move the red one over it. */
   overlayReady: false,
   processingTip: false,
   measure: { visible: false, status: CalibMeasureStatus.DEFAULT as CalibMeasureStatus },
   points: { first: { x: 0, y: 0, z: 0 }, second: { x: 0, y: 0, z: 0 } },
-  /** The machine has a program, and has not told its end. */
+  /** The machine has a program, and has not reported its end. */
   mayBurn: false,
-  /** The user wants out, but the machine has not confirmed the stop. */
+  /** The user wants to leave, but the machine has not confirmed the stop. */
   isStopOpen: false,
 });
 
 export type CalibLaserState = ReturnType<typeof initialState>;
 export type CalibLaserFlow = ReturnType<typeof calibLaserFlow>;
 
-/** Finds out at two heights where the laser burns beside its red cross. */
+/** Finds out how far the laser burns beside its red cross, at two heights. */
 export function calibLaserFlow(ext: FennowMaxExt) {
   const state = reactive(initialState());
-  /** By its last word the machine had the cross. */
+  /** By its last report, the machine was working on the cross. */
   let isAtCross = false;
   const currentPoint = () => (state.current === 1 ? state.points.first : state.points.second);
   function reset(): void {
@@ -94,7 +94,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   /** Burns a cross at the measured height, or at the one that the user has entered. */
   async function process(z?: number): Promise<boolean> {
     if (state.loading) return false;
-    // A cancel during the checks and the measuring must end what would come behind them.
+    // A cancel during the checks or the measurement must also prevent the steps after them.
     const ordered = ext.orders.begin('job');
     const isLeft = ext.runs.watchCancel('marks');
     const assertWanted = () => {
@@ -111,7 +111,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       if (isNotTaken(error)) state.mayBurn = false;
       if (!isOrderWithdrawn(error)) ext.emitError('t7k_app.failed_please_try', 'error');
     }
-    // Else the end of the cross, which the machine reports, ends it.
+    // If the cross was sent, this stays until the machine reports the end of the cross.
     if (!isSent) {
       if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();
       state.loading = false;
@@ -119,18 +119,18 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     return isSent;
   }
 
-  /** Answers false where the user has been told what stands in the way. */
+  /** Answers false if the user was already told what stands in the way. */
   async function burnCross(assertWanted: () => void, z?: number): Promise<boolean> {
     const [result] = await ext.calibCheck();
     assertWanted();
     if (result === false) return false;
-    // The cloud doesn't bring the cross: the head would go down for nothing.
+    // A cross can't be sent through the cloud, so the head would go down for nothing.
     assertInLan(ext);
     const height = typeof z === 'number' && z >= 0 ? z : await measureAtOrigin();
     assertWanted();
     if (height === undefined) return false;
     if (state.current === 2 && Math.abs(height - state.points.first.z) < LEAST_RISE) {
-      // The offset could not be told from the height.
+      // With two crosses at the same height, nobody could tell how the offset changes with the height.
       ext.emitError('device.fennowmax.calibration_same_height', 'warning');
       return false;
     }
@@ -154,7 +154,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     }
   }
 
-  /** The red cross now covers the burnt one. */
+  /** For when the red cross covers the burnt one. */
   async function confirmOverlap(): Promise<void> {
     if (state.loading) return;
     const ordered = ext.orders.begin('job');
@@ -181,7 +181,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     const { first, second } = state.points;
     try {
       if (!(await ext.calibration.storePoints([first, second]))) return end('fail');
-      // A laser head works without its number, too.
+      // A laser head also works without its serial number.
       const isKnown = await ext.serial.writeSnCode(HeadSnType.LASER, head?.snType);
       if (!isKnown && !head?.isLaserHead) return end('fail');
       await ext.calibration
@@ -194,13 +194,13 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     }
   }
 
-  /** Takes every change of the machine's state. */
+  /** To be called with every change of the machine's state. */
   function handleProcessingEvent(status?: string): void {
     if (!status || status === 'DISCONNECT') return;
     const hasMissedEnd = isAtCross && status === 'IDLE';
     isAtCross = state.loading && jobStages.includes(status);
     if (hasMissedEnd) {
-      // Nobody knows whether the cross is whole: the user can have it burnt once more.
+      // The end of the cross was missed, so nobody knows whether it is complete: the user can burn it again.
       hideMeasure();
       state.loading = false;
       showWorking(false);
@@ -212,7 +212,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       return;
     }
     if (status === 'PAUSE_PROCESS' && state.mayBurn) {
-      // Behind an opened lid only its button goes on with the cross.
+      // After the lid was opened, only the machine's button continues the cross.
       Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
       showWorking(false);
       return;
@@ -220,7 +220,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     const isFinished = status === 'FINISH_PROCESS';
     if (!isFinished && status !== 'CANCEL_PROCESS') return;
     if (isFinished || state.measure.status !== CalibMeasureStatus.FAIL) hideMeasure();
-    // Another phone's job leaves no cross.
+    // The end of another phone's job leaves no cross.
     if (isFinished && state.mayBurn) state.overlayReady = true;
     state.loading = false;
     state.mayBurn = false;
@@ -228,7 +228,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     if (state.isStopOpen) waysOut.close();
   }
 
-  /** Another phone's job or cross, or a cross of before the sheet was opened. */
+  /** The machine works on another phone's job or cross, or on a cross from before the sheet was opened. */
   const isAtOtherWork = () =>
     (ext.isJobAtRest || jobStages.includes(ext.deviceInfo.currentStatus ?? '')) && !hasOwnWork();
 
@@ -258,11 +258,14 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   };
 }
 
-/** Its first pages have the user put things below the laser. A cross, which belongs to no task, is stopped there. */
+/**
+ * Refused during a job, as the first pages tell the user to put things below the laser. A cross has no task, so it doesn't
+ * count: it can be stopped there.
+ */
 export function openLaserCalibration(ext: FennowMaxExt): void {
   if (isAtTask(ext)) {
     ext.emitError('device.measure.busy_tip');
-    // The report of its end may be lost: by the next tap it has told again.
+    // The report of the job's end may have got lost, so the state is read again for the next tap.
     void ext.processing.onActive();
   } else ext.serial.openCalibration('LASER', 'DeviceSettings');
 }

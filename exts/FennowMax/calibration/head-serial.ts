@@ -9,7 +9,7 @@ import { track } from '../track';
 const snKeys = [HeadSnType.LASER_5W, HeadSnType.LASER_10W, HeadSnType.LASER_20W, HeadSnType.LASER];
 const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 
-/** What has led the user there. */
+/** Where the user has started the calibration. */
 export type CalibrationSource = 'Reminder' | 'DeviceSettings';
 
 /** The serial number of the head, by which the machine knows whether it was calibrated. */
@@ -23,7 +23,7 @@ export class HeadSerial {
       const data = { action: 'getSN', sn: '', type };
       return (await this.ext.apis!.getSnCode!<string | false>({ data })) || false;
     } catch (error) {
-      // Old firmware refuses the question where the head has none.
+      // Old firmware refuses the question if the head has no serial number.
       if (!this.ext.useNewProtocol && isRecord(error) && error.code) return false;
       throw error;
     }
@@ -52,7 +52,7 @@ export class HeadSerial {
     return kept[head.snType] === serial || this.calibProcessTip(head.calibType);
   }
 
-  /** Asks whether to calibrate the head now. One question at a time; false stops what was to begin. */
+  /** Asks the user whether to calibrate the head now, one question at a time. False stops the action that was to begin. */
   async calibProcessTip(calibType: string): Promise<boolean> {
     if (this.isAskingUser) return false;
     this.isAskingUser = true;
@@ -82,7 +82,7 @@ export class HeadSerial {
     track('startCalibration', { type: 'Laser', source });
   }
 
-  /** Nothing while nobody can tell. */
+  /** Undefined while nobody can tell. */
   async getLaserCalibStatus(): Promise<boolean | undefined> {
     try {
       const serial = await this.read(HeadSnType.LASER);

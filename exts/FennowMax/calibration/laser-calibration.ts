@@ -35,21 +35,24 @@ interface TornPoints {
 
 interface BurningHead {
   driving: number;
-  /** False for one that has none or doesn't tell it just now. */
+  /** False if the head has none, or doesn't tell it at the moment. */
   serial: string | false;
 }
 
-/** Where the laser burns beside the red cross, as the machine keeps it, and the program that finds it out. */
+/**
+ * Burns the marks of a calibration, and reads and writes its result, which the machine keeps: how far the laser burns beside
+ * the red cross.
+ */
 export class LaserCalibration {
   private isStoring = false;
-  /** The heads of the last crosses, by their heights. */
+  /** The heads that have burnt the last crosses, by the height of the cross. */
   private readonly burntBy = new Map<number, BurningHead>();
-  /** For which the marks were made that the machine has, or is being sent. */
+  /** The head for which the marks were made that the machine has, or is being sent. */
   marksHead?: number;
 
-  /** The machine may still wait for its button. */
+  /** The marks that were sent last. The machine may still be waiting for its button to burn them. */
   private marks?: MachineRun;
-  /** The machine may have one point of each: it has refused the others, or the app has ended between the two. */
+  /** Set while the machine may have one old and one new point: it has refused one, or the app was closed in between. */
   private readonly torn: KeptValue<TornPoints | undefined>;
 
   constructor(
@@ -60,7 +63,10 @@ export class LaserCalibration {
     this.torn = new KeptValue<TornPoints | undefined>(ext, 'laserPoints', undefined);
   }
 
-  /** Another head's power could set the material on fire, and another height drive the head into it. */
+  /**
+   * Fails if the head is unknown, or the height impossible: another head's power could set the material on fire, and a wrong
+   * height drive the head into it.
+   */
   async uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
     if (!(focalLen >= 0 && focalLen <= MAX_THICKNESS)) throw new Error(`no material is ${focalLen} mm thick`);
     const marks = this.beginMarks();
@@ -78,7 +84,7 @@ export class LaserCalibration {
     return { driving: page.driving, serial: await serial.read(HeadSnType.LASER).catch(() => false) };
   }
 
-  /** Each burns elsewhere: a cross of the one before says nothing of this one. */
+  /** Whether another head has burnt the crosses. Each head burns elsewhere, so they would say nothing about this one. */
   private async isOfOtherHead(points: readonly CalibPoint[]): Promise<boolean> {
     const heads = points.flatMap(({ Z }) => this.burntBy.get(Z) ?? []);
     if (heads.length === 0) return false;
@@ -94,7 +100,7 @@ export class LaserCalibration {
     return this.sendMarks(gcode, toolType, this.beginMarks());
   }
 
-  /** From the first question on, a cancel ends them, and so does leaving the machine. */
+  /** Marks can be cancelled from the first question on. Leaving the machine cancels them, too. */
   private beginMarks(): MachineRun {
     const { orders, runs } = this.ext;
     const ordered = orders.begin('job');
@@ -106,24 +112,24 @@ export class LaserCalibration {
     return marks;
   }
 
-  /** Marks take the place of what waits: another phone may have sent it since the check, and its user burn them instead. */
+  /** Since the check, another phone may have sent a job. Marks would replace it, and its user burn them instead. */
   private get isJobWaiting(): boolean {
     const { deviceInfo, work } = this.ext;
     return deviceInfo.currentStatus === 'BEFORE_START' && work.reportedTaskId !== '';
   }
 
-  /** Whoever comes next and presses the machine's button would burn them into his material. */
+  /** Removes marks that still wait on the machine: whoever presses its button next would burn them into his material. */
   private async dropMarks(): Promise<void> {
     const { delivery, deviceInfo } = this.ext;
     if (deviceInfo.currentStatus !== 'BEFORE_START' || this.isJobWaiting) return;
     await delivery.cancel().catch((error) => {
-      // It may only be busy for a moment, and nobody is there to tap once more.
+      // The machine may only be busy for a moment. As nobody is there to tap again, it is stopped later.
       if (isRefusal(error)) delivery.stopWhenSeen('');
       throw error;
     });
   }
 
-  /** They belong to no task. */
+  /** Sends marks, which have no task. */
   private async sendMarks(
     gcode: string,
     toolType: string,
@@ -135,7 +141,7 @@ export class LaserCalibration {
       await marks.end();
       raiseCommonError(CommonError.BUSY);
     }
-    // Whatever is reported from now on is no frame's.
+    // From now on, the machine's reports no longer belong to a frame.
     this.ext.work.leaveFrame();
     const upload = delivery.beginJob(marks.signal);
     const { signal } = upload;
@@ -150,30 +156,30 @@ export class LaserCalibration {
       try {
         return await apis!.uploadGcode!({ data: gcode, params, signal, onOrder, ...shortProgram(this.ext) });
       } catch (error) {
-        // What waits on the machine from now on is another's.
+        // The marks have not arrived, so what waits on the machine from now on is something else.
         this.marksHead = undefined;
         throw error;
       }
     });
   }
 
-  /** A calibration that can't be read is not the same as none: a job would burn beside its place. */
+  /** Fails if the calibration can't be read: if that counted as "none", a job would be burnt beside its place. */
   async getCalibData(query?: OffsetQuery): Promise<CalibPoint> {
     const read = this.ext.apis?.getOffset;
     if (!query || !read) return zeroPoint();
     const ask = () => read<CalibPoint | false>({ data: query });
-    // One empty answer doesn't say that it has none.
+    // A single empty answer doesn't mean that there is no calibration.
     return (await ask()) || (await ask()) || zeroPoint();
   }
 
-  /** For the native screens, whose user may confirm while the head still stands elsewhere. */
+  /** For the native screens, where the user may confirm before the red cross covers the burnt one. */
   async storeOffset(offset: string, type: string): Promise<boolean> {
     if (isAtWork(this.ext)) {
       this.ext.logError('setCalibData: the machine is at work');
       return false;
     }
     const point = parseOffsetText(offset);
-    // The third one is the place of the probe.
+    // The third point is the place of the probe.
     const isOfCross = type === OFFSET_TYPE.drivingLaser && point.R !== 3;
     if (isOfCross && (!isWholeOffset(offset) || !isOverlap(point) || (await this.isOfOtherHead([point])))) {
       this.ext.logError('setCalibData: no offset, or one that is too large or of another head', offset);
@@ -191,7 +197,7 @@ export class LaserCalibration {
     }
   }
 
-  /** Both or none: a new point does not belong to an old one. */
+  /** Stores both points or none, as a new point doesn't fit an old one. */
   async storePoints(measured: readonly { x: number; y: number; z: number }[]): Promise<boolean> {
     const points = measured.map(({ x, y, z }) => ({ X: x, Y: y, Z: z }));
     if (await this.isOfOtherHead(points)) return false;
@@ -219,7 +225,7 @@ export class LaserCalibration {
     const torn = this.torn.value;
     if (!torn || this.isStoring) return points;
     const { before, refused } = torn;
-    // Another phone may have calibrated it since.
+    // If a point is neither the old nor the new one, another phone has calibrated the machine since.
     const isTorn =
       points.every((point, at) => isSamePoint(point, before[at]) || isSamePoint(point, refused[at])) &&
       !points.every((point, at) => isSamePoint(point, refused[at]));

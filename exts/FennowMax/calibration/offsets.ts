@@ -8,9 +8,11 @@ export interface CalibPoint {
   [letter: string]: number;
 }
 
-/** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
+/**
+ * How much the two materials must differ in height, in mm. With less, the inaccuracy of the probe would count as a slope.
+ */
 export const LEAST_RISE = 1;
-/** So far apart the crosses may lie, in mm: further the red one does not cover the burnt one yet. */
+/** How far apart the two crosses may lie, in mm. Beyond that, the red one doesn't cover the burnt one yet. */
 const TOLERANCE = 3;
 
 export const isOverlap = ({ X, Y }: Pick<CalibPoint, 'X' | 'Y'>) =>
@@ -27,13 +29,13 @@ export function parseOffsetText(text: unknown): CalibPoint {
   return point;
 }
 
-/** What lacks a number would be read as 0: the machine would lose its calibration. */
+/** A missing number would be read as 0, and the machine would lose its calibration. */
 export const isWholeOffset = (text: string) =>
   ['X', 'Y', 'Z'].every((axis) => /^-?\d/.test(text.split(axis)[1] ?? ''));
 
 export const offsetText = (index: number, { X, Y, Z }: CalibPoint) => `R${index}X${X}Y${Y}Z${Z}`;
 
-/** By which a program is known to be older than the last calibration. */
+/** Kept with each program, to notice that it is older than the last calibration. */
 export const pointsText = (points: readonly CalibPoint[]) =>
   points.map((point, at) => offsetText(at + 1, point)).join('');
 
@@ -46,11 +48,11 @@ export function interpolateCalibOffset(
   second: CalibPoint | undefined,
   focalLen: unknown,
 ): { X: number; Y: number } {
-  // Paper on the bed is 0 high.
+  // Paper on the bed has the height 0.
   const height = Number(focalLen ?? Number.NaN);
   if (!first || !second || Number.isNaN(height)) return { X: 0, Y: 0 };
   const rise = second.Z - first.Z;
-  // The native screens store also what was measured twice on the same plate: that has no slope.
+  // The native screens may also store two measurements of the same plate, from which no slope can be told.
   const share = Math.abs(rise) < LEAST_RISE ? 0 : (height - first.Z) / rise;
   const at = (axis: 'X' | 'Y') => {
     if (height === first.Z) return first[axis];

@@ -7,7 +7,7 @@ import { type Point, RedCrossPlugin } from './red-cross-plugin';
 export const RED_CROSS = 'RED_CROSS_PLUGIN';
 export const CENTRAL_AXIS = 'LASER_CYLINDER';
 
-/** The rotation goes up and down. */
+/** The arrows of the rotation point up and down. */
 const rotationIcon: AxisIcon = {
   icon: { dPath: 'M6 0L12 7H8V17H12L6 24L0 17H4V7H0Z', fillColor: 3380479, lineColor: 15658734 },
 };

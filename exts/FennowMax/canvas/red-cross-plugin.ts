@@ -8,12 +8,12 @@ export interface Point {
   y: number;
 }
 
-/** The extension has no graphics library of its own: all that it draws comes from the canvas. */
+/** The type of what the canvas draws, as the extension has no graphics library of its own. */
 type PluginDisplay = NonNullable<ReturnType<PluginDisplayFactory>>;
 
 const CROSS = 'M12.5 0H17.5V12.5H30V17.5H17.5V30H12.5V17.5H0V12.5H12.5Z';
 const CROSS_SIZE = 30;
-/** On the screen, however far the canvas is zoomed. */
+/** The size on the screen, at any zoom. */
 const SHOWN_SIZE = 20;
 const CRIMSON = 14423100;
 const BLUE = 48894;
@@ -25,7 +25,7 @@ export class RedCrossPlugin extends EventEmitter<ChannelEvents> implements Canva
   createDisplayFn?: PluginDisplayFactory;
   container?: PluginDisplay;
   crossIcon?: PluginDisplay;
-  /** What guide lines take for a display. */
+  /** The point that guide lines treat like an element. */
   crossIconCenterPoint?: PluginDisplay;
   laserIcon?: PluginDisplay;
   crossIconOffset: Point = { x: 0, y: 0 };

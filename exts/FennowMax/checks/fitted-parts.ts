@@ -15,9 +15,9 @@ const parts = [
   'heightenDoorStatus',
 ] as const;
 
-/** What is open, fitted and plugged in, where the machine's reports may have got lost. */
+/** Keeps track of what is open, fitted and plugged in. Asks the machine where its reports may have got lost. */
 export class FittedParts {
-  /** The machine was asked and has not told everything: a part that seems to be missing may be there. */
+  /** The machine has not answered completely, so a part that seems to be missing may be there. */
   isUnknown = false;
   private readonly program: ProgramHead<string>;
   private readonly nativeProgram: ProgramHead<string>;
@@ -44,25 +44,28 @@ export class FittedParts {
     }
   }
 
-  /** While nobody hears of it, the lid may be opened and a part be taken out. */
+  /** While the machine is disconnected, the lid may be opened and parts be taken out. */
   forget(): void {
     this.ext.updateDeviceInfo(Object.fromEntries(parts.map((part) => [part, undefined])));
   }
 
-  /** By which the material lies nearer to the head or further away. While nothing is in its place, nobody measures. */
+  /**
+   * What the material lies on, which decides how near it is to the head. Undefined while unknown, and while nothing is in
+   * place, as then nobody measures.
+   */
   get support(): string | undefined {
     const { drawerStatus, heightenStatus } = this.ext.deviceInfo;
     const isKnown = drawerStatus !== undefined && heightenStatus !== undefined;
     return isKnown && (drawerStatus || heightenStatus) ? `${drawerStatus} ${heightenStatus}` : undefined;
   }
 
-  /** Belongs behind each word on the base board or the riser, and where the machine becomes the current one. */
+  /** To be called after each report on the base board or the riser, and when the machine becomes the current one. */
   async followSupport(): Promise<void> {
     const { support } = this;
     await Promise.all([this.program.follow(support), this.nativeProgram.follow(support)]);
   }
 
-  /** The job was made before: the head might be driven into the material. */
+  /** Whether the job was made for another support, with which the head might be driven into the material. */
   async isProgramForAnother(): Promise<boolean> {
     const { support } = this;
     if (support === undefined) return false;
@@ -70,18 +73,18 @@ export class FittedParts {
     return !this.ext.programs.design && this.nativeProgram.isForAnother(support);
   }
 
-  /** Pages and checks follow what the material lies on. */
+  /** Shows pages and checks what the material lies on. */
   updateBoardInfo(): void {
     const { deviceInfo, page } = this.ext;
-    // An untold riser that turns out to be there was not put in anew.
+    // While the riser's state is unknown, the last one stays: otherwise it would seem to be newly put in later.
     const { heightenStatus = page.heightenStatus } = deviceInfo;
     const { drawerStatus = false, heightenDoorStatus = false } = deviceInfo;
     this.ext.updateReactiveData(Object.entries({ drawerStatus, heightenStatus, heightenDoorStatus }));
   }
 
   /**
-   * The same, read anew; what the machine does not tell stays as it was. For one lost answer a base board that was taken out
-   * would pass for fitted.
+   * The same after asking the machine. Parts that it doesn't tell stay as they were, so it is asked twice: otherwise, after
+   * one lost answer, a base board that was taken out would still count as fitted.
    */
   async refreshSupport(): Promise<void> {
     await this.updateConnectInfo(() => askTwice(this.ask));

@@ -5,7 +5,7 @@ import { track } from '../track';
 
 export const FlameLevel = { CLOSE: 0, LOW: 1, MID: 2, HIGH: 3 } as const;
 
-/** At so much power and so little speed material may catch fire: in percent and mm/s, and in the manifest's units. */
+/** From this power on, and up to this speed, material may catch fire: in percent and mm/s, and in the manifest's units. */
 const FLAMMABLE = { power: 90, speed: 10 };
 const FLAMMABLE_ROW = { power: 900, speed: 600 };
 const FLAME_THRESHOLDS = { flameLevel1ValueL: 0.3, flameLevel1ValueH: 0.2 };
@@ -21,7 +21,7 @@ const burns = (limits: typeof FLAMMABLE) => {
     Number(power ?? 0) >= limits.power && Number(speed ?? 0) <= limits.speed;
 };
 
-/** The alarm for flames, without which a job that may set something on fire is asked about. */
+/** The machine's alarm for flames. While it is off, the user is asked before a job that may set something on fire. */
 export class Flames {
   readonly nativeParams: ToldOfJob<NativeParams>;
 
@@ -58,7 +58,9 @@ export class Flames {
     if (!isSet) this.ext.setConfigs({ data: { alias: 'config', type: 'user', kv: FLAME_THRESHOLDS } });
   }
 
-  /** The native screens tell them of each job that they have made: the steps of a page's job before it no longer count. */
+  /**
+   * The native screens call this for each job that they have made. The steps of the page's last job no longer count then.
+   */
   async setNativeProcessingParams(params: unknown): Promise<void> {
     this.ext.steps.initProcessTask();
     this.nativeParams.set(params);
@@ -69,11 +71,11 @@ export class Flames {
 
   checkIsFlammability(): boolean {
     if (this.isAlarmOn) return false;
-    // They may be those of an earlier job: that one must not answer for a job of the page.
+    // These may belong to an earlier job, so harmless values don't mean that the page's job is harmless, too.
     if (this.nativeParams.get().some(burns(FLAMMABLE))) return true;
     const { againProcess, programs, steps, page } = this.ext;
     const { currentProcesses } = steps;
-    // The steps are those of the design that was read last, which one that is run again is not.
+    // The steps belong to the design that was read last, and not to a job that is run again.
     if (againProcess || currentProcesses.length === 0) {
       const isFlammable = burns(FLAMMABLE);
       const parts = programs.design?.elementsData ?? [];

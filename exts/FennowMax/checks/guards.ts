@@ -12,21 +12,21 @@ import { fennowMaxCheckRules, type Rule, tell } from './rules';
 
 type Keys = readonly string[] | ((ext: FennowMaxExt) => readonly string[]);
 
-/** What the user has answered to the checks, for the one action that it comes with. */
+/** The user's answers to the checks, for a single action. */
 export interface CheckAnswers {
-  /** Checks to pass over. */
+  /** Checks to skip. */
   ignoreKeys?: readonly string[];
 }
 
 interface GuardOptions {
   rules?: Readonly<Record<string, Rule>>;
-  /** Runs ahead of the checks. */
+  /** Runs before the checks. */
   prepare?(ext: FennowMaxExt): unknown;
-  /** Checks whose refusal the phone tells in its own words. */
+  /** Checks whose refusal the phone shows in its own words. */
   silentKeys?: readonly string[];
 }
 
-/** Stands before one action. Each runner serves another kind of caller. */
+/** Makes the checks for one action. Each of the functions is for another kind of caller. */
 function guardBy(keys: Keys, { rules = fennowMaxCheckRules, prepare, silentKeys = [] }: GuardOptions = {}) {
   async function begin(
     base: DeviceExtBase,
@@ -99,7 +99,7 @@ const uploadKeys = ({ deviceInfo }: FennowMaxExt) => [
   'isNeedSmokingFan',
   ...(deviceInfo.needMeasureStep ? [] : ['calibSnCode']),
 ];
-/** Of the prepared job, which may still be made anew behind a mere check. */
+/** Checks of the prepared job. They don't belong to mere checks, after which the job may still be prepared again. */
 const jobKeys = ['support', 'programHead', 'calibration', 'materialHeight'];
 const uploadOptions = { prepare: refreshHead, silentKeys: noNativeToastKeys };
 
@@ -144,7 +144,10 @@ export const actionGuards = {
   autoMeasureHeight: guardBy(['connect', 'idle', 'usbKey', 'gap', 'drivingLockUnMode', 'checkMeasureRange']),
   uploadGCode: guardBy(uploadKeys, uploadOptions),
   uploadGCodeProcess: guardBy((ext) => [...uploadKeys(ext), ...jobKeys], uploadOptions),
-  /** Again at the transfer: it may have waited long for another preparation, and another head or a riser be in since. */
+  /**
+   * Checked again right before the transfer: that may have waited long for another preparation, and the head or the riser
+   * have been changed.
+   */
   transferJob: guardBy(['checkHeadProcess', 'programHead', 'support'], { silentKeys: noNativeToastKeys }),
   resetHome: guardBy(['connect', 'idle', 'usbKey', 'heightenOrDrawerCheck', 'gap']),
   processTaskParam: guardBy(['flammability']),
@@ -182,7 +185,7 @@ const designRules: Readonly<Record<string, Rule>> = {
     },
     handler: (ext) => ext.updateReactiveData('formErrorMsgData.thicknessVisible', true),
   },
-  /** Out of a project for another machine. The probe tells a little more than it may be. */
+  /** A project for another machine may have thicker material. The probe may measure slightly more than the limit. */
   thickness: {
     check: ({ dataSource }) => Number(dataSource?.currentModeData.focalLen) > MAX_THICKNESS + 1,
     handler: tell('device.fennowmini.out_of_max_range'),
@@ -201,7 +204,7 @@ export const processGuards = {
 };
 export const frameDesignChecks = processGuards.walkBorder;
 
-/** Under which the phone knows a refusal, or a failed measuring. The codes of other checks are the framework's. */
+/** The codes by which the phone knows a refusal or a failed measurement. All other checks have the framework's codes. */
 export const fennowCheckCodes: Readonly<Record<string, string>> = {
   idle: 'COMMON_BUSY',
   usbKey: 'COMMON_NO_KEY_LOCK',

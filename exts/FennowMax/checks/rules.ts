@@ -15,9 +15,9 @@ import { partRule, supportRules } from './support-rules';
 
 export type Rule = CheckRule<FennowMaxExt>;
 
-/** The machine takes nothing on in other modes. */
+/** In other modes the machine accepts no work. */
 const FREE_MODES = ['P_IDLE', 'P_SLEEP', 'P_ERROR'];
-/** The head may stand so far outside of the work area, in mm. */
+/** How far outside the work area the head may stand, in mm. */
 const MIN_POSITION = -0.2;
 const MAX_POSITION = 300;
 
@@ -37,7 +37,7 @@ const askToUpdate = (options?: { closable: false }): Rule['handler'] => {
     });
 };
 
-/** Whether the head is the right one, as the machine tells it. While it does not, no head is. */
+/** For checks of the head, which ask for it first. While the machine doesn't tell its head, no head is the right one. */
 const headRule = ({ check, handler }: Rule): Rule => ({
   async check(ext, args) {
     await ext.head.recall();
@@ -69,12 +69,12 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
         return FREE_MODES.includes(curMode?.mode ?? '');
       };
       let isFree = await askIsFree();
-      // A head that moves between two steps of a job spoils the next one.
+      // The machine may only rest between two steps of a job: a move of the head would spoil the next step.
       if (isFree && isAtWork(ext)) {
         await sleep(STEP_REST_MS);
         isFree = await askIsFree();
       }
-      // The end of its job was not heard: a frame would pass for that.
+      // The machine is free, so the end of its job was missed: the next frame would pass for that job.
       if (isFree && isProcessingState(ext)) {
         ext.delivery.leaveJob();
         await ext.processing.onActive();
@@ -149,7 +149,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   },
   checkHeadProcess: headRule({
     check: ({ againProcess, programs: { design }, steps: { currentProcesses }, page }) => {
-      // The steps are those of the design that was read last.
+      // The steps belong to the design that was read last.
       if (againProcess && design && isDesignFor(design, page)) return false;
       const heads = currentProcesses.length > 0 ? currentProcesses : [undefined];
       return heads.some((process) => !canProcess(process, page));
@@ -158,17 +158,17 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       const { steps, page } = ext;
       const { currentProcesses } = steps;
       const wrong = currentProcesses.find(({ processHead }) => !fitsSlot(processHead, page));
-      // Only the power differs: the phone has a dialog of its own for that.
+      // Only the power is wrong, and the phone has its own dialog for that.
       if (currentProcesses.length > 0 && !wrong) return undefined;
       const { headName } = processHeadTable[wrong?.processHead ?? 'LASER'] ?? processHeadTable.LASER!;
       return ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.formatMsg(headName) });
     },
   }),
-  /** The native side has made the job, and for another power. */
+  /** Refuses a job of the native side that was made for another power. */
   programHead: headRule({
     check: async ({ steps, head }) => !steps.currentProcesses.length && (await head.isProgramForAnother()),
   }),
-  /** The job would be burnt beside its place. */
+  /** Refuses a job that is older than the last calibration, as it would be burnt beside its place. */
   calibration: {
     async check({ programs: { design }, calibration }) {
       if (design?.calibration === undefined) return false;
@@ -183,7 +183,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       ext.emitError('device.fennowmax.measured_since', 'info');
     },
   },
-  /** The job that the machine holds was made for another one. */
+  /** Refuses to go on with the machine's job if that was made for another head. */
   jobHead: headRule({
     check: async ({ processor }) => (await processor.findOtherParts()).missingHead !== undefined,
     handler: async (ext) =>
@@ -258,8 +258,8 @@ function fitsSlot(processHead: string, { driving, drived }: Slots): boolean {
 }
 
 /**
- * Without a job any laser will do; one that was made for another power would burn too much or too little. So would a
- * single part of it that has got parameters of such a one.
+ * Without a job any laser will do. A job needs the power for which it was made, and so does each single part of it:
+ * otherwise it would burn too much or too little.
  */
 function canProcess(process: ProcessListEntry | undefined, slots: Slots): boolean {
   if (!process) return fitsSlot('LASER', slots);

@@ -7,7 +7,7 @@ type Rule = CheckRule<FennowMaxExt>;
 const BOARD_OR_RISER = 'device.fennowmini.border_heighten_tip';
 const SUPPORT_CHANGED = 'device.fennowmax.support_changed';
 
-/** Before a part counts as open or missing, a machine whose answer got lost is asked again. */
+/** Before a part counts as open or missing, the machine is asked again if its last answer got lost. */
 export const partRule = ({ check, ...rule }: Rule): Rule => ({
   ...rule,
   async check(ext, args) {
@@ -18,13 +18,13 @@ export const partRule = ({ check, ...rule }: Rule): Rule => ({
   },
 });
 
-/** A riser counts only with its door closed: light would get out. */
+/** A riser only counts with its door closed, as otherwise light gets out. */
 const hasSupport = ({ page }: FennowMaxExt) =>
   page.drawerStatus || (page.heightenStatus && page.heightenDoorStatus);
 
 const isRiserOpen = ({ page }: FennowMaxExt) => page.heightenStatus && !page.heightenDoorStatus;
 
-/** The native screens have no text of their own for it. */
+/** Also shown as a native warning, as the native screens have no text of their own for it. */
 export function tellOtherSupport(ext: FennowMaxExt): string {
   showNativeWarning(ext, SUPPORT_CHANGED);
   return ext.emitError(SUPPORT_CHANGED);
@@ -68,7 +68,7 @@ export const supportRules: Readonly<Record<string, Rule>> = {
       focus.isOfOtherSupport(design) || (await fitted.isProgramForAnother()),
     handler: tellOtherSupport,
   },
-  /** Of another phone's job nobody knows here what it was made for. */
+  /** Only refuses jobs of this phone: nobody knows here what another phone's job was made for. */
   jobSupport: {
     check: async ({ processor }) => (await processor.findOtherParts()).hasOtherSupport,
     handler: tellOtherSupport,

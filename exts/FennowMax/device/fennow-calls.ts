@@ -29,8 +29,8 @@ type GuardedCall = Parameters<GuardedRequest>;
 const nothing = () => undefined;
 
 /**
- * What native screens, the host and pages call on a Fennow Max itself. Each call leads to the part that does it; the
- * checks ahead of it stand here. No check keeps a cancel or the end of a frame from the machine.
+ * What native screens, the host and pages call on a Fennow Max. The checks are made here, and other parts do the work. No
+ * check may keep a cancel or the end of a frame from the machine.
  */
 export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMachine {
   declare apis: FennowApis | null;
@@ -93,13 +93,13 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
 
   // Its moves.
 
-  /** For a focus, which has the head already. */
+  /** The steps of a focus. It already has the head, so they don't wait for other moves. */
   readonly focusSteps = {
     measure: (place: Position, signal: AbortSignal) =>
       actionGuards.measure.run(this, () => this.focus.measureAt(place, signal)),
     goTo: ({ x, y }: Position, signal: AbortSignal) =>
       actionGuards.moveHead.run(this, () =>
-        // Somebody may have opened it while the rest was checked.
+        // Somebody may have opened the lid during the other checks.
         actionGuards.lid.run(this, () => {
           signal.throwIfAborted();
           return this.moves.goTo({ waitTime: 1000, x, y });
@@ -135,7 +135,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     return this.focus.height;
   }
 
-  // Checks alone: what they stand before happens elsewhere.
+  // These only run the checks, as the action itself happens elsewhere.
 
   checkHeightMove = () => actionGuards.checkHeightMove.run(this, nothing);
   checkOverRange = () => actionGuards.checkOverRange.run(this, nothing);
@@ -157,7 +157,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     options?: UploadOptions,
   ): Promise<unknown> {
     const ordered = this.orders.begin('job');
-    // It may be older than this start of the app, and is judged by its own design.
+    // The repeated job may be older than this start of the app, and is checked with its own design.
     if (options?.repeated) await this.tasks.recall(options.repeated);
     const release = await this.programs.hold(ordered, { told: this.flames.nativeParams });
     const send = async (job?: UploadOptions) => {
@@ -174,12 +174,12 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     onAllowed(() => this.job.cancel());
   pauseProcessing = (...callbacks: Partial<GuardedCall>): Promise<unknown> =>
     this.runFor(callbacks, 'pauseProcessing', () => this.job.pause());
-  /** A paused job goes on by the machine's own button. */
+  /** Only runs the checks, as a paused job is continued with the machine's own button. */
   restartProcessing = (...callbacks: Partial<GuardedCall>): Promise<unknown> => {
     const pass = async () => this.logInfo('restartProcessing: the checks have passed');
     return this.runFor(callbacks, 'continueProcess', pass);
   };
-  /** Whoever gives no callbacks only wants it done, and hears of a refusal as of any other failure. */
+  /** Without callbacks, a refusal fails the call. */
   private runFor(
     [onAllowed, onRefused = nothing]: Partial<GuardedCall>,
     name: 'pauseProcessing' | 'continueProcess',
@@ -201,14 +201,14 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     return this.calCulateEstimatedTime({ id, useNewMotionVersion: true, gcodePath });
   }
   getCurrentStatus = () => this.work.getCurrentStatus();
-  /** At a frame the machine still tells its last one. */
+  /** During a frame the machine still names its last task. */
   async getDeviceTaskId(): Promise<string | undefined> {
     const { isFrame } = await this.work.askState();
     return isFrame ? undefined : this.apis!.getTaskId!<string | undefined>();
   }
   correctionProcessingTime = (): Promise<unknown> => this.apis!.processing!();
 
-  /** What accessories need ahead of a program. */
+  /** The commands that accessories need before a program. */
   getAccessoriesHeadCmd = async () => (await this.getAccessoriesGcode()).head;
 
   // What the prepared job consists of, for pages and the viewer of its programs.

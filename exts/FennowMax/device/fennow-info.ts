@@ -40,7 +40,7 @@ export type FennowInfo = LaserInfo & {
 
   /** Homing has been ordered. */
   loadingResetHomeButton?: boolean;
-  /** Of the machine's own list. */
+  /** The tasks in the machine's own list. */
   taskList?: unknown[];
 
   // What pages show.
@@ -54,8 +54,8 @@ export type FennowInfo = LaserInfo & {
 };
 
 /**
- * Brings the machine's configuration to the form that pages show; lights in percent. What it can't tell stays as it is
- * known: without its air a cut may catch fire.
+ * Brings the machine's configuration into the form that pages show; lights in percent. Missing values are left out, so that
+ * the known ones stay: without its air assist a cut may catch fire.
  */
 export function normaliseConfig(config: Record<string, unknown>): FennowInfo {
   const told = withoutNulls(config);

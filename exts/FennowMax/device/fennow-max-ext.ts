@@ -55,8 +55,8 @@ import { FennowMaxFirmware } from './firmware';
 import { FennowMaxReactiveStore, type FennowUiState, fennowMaxDefaultReactiveData } from './ui-state';
 
 /**
- * What a part of the extension may use: the machine, what is known of it and what the user is told. What it needs
- * beyond that, it names.
+ * What a part of the extension may use: the machine, what is known of it, and what the user is told. A part names whatever
+ * else it needs.
  */
 export type PartExt<Others extends keyof FennowMaxExt = never> = Pick<
   FennowMaxExt,
@@ -105,7 +105,7 @@ export class FennowMaxExt extends FennowCalls {
     isStopped: () => isSeenToEnd(this, () => this.processing.readState()),
     isPaused: (hasReported) => isSeenToPause(this, hasReported, () => this.processing.readState()),
     taskAtWork: () => this.work.reportedTaskId,
-    // The machine tells of a frame as of a job, but names no task.
+    // The machine reports a frame like a job, but without a task.
     isFraming: () => !this.work.reportedTaskId && jobStages.includes(this.deviceInfo.currentStatus ?? ''),
   });
   private readonly ownJob = new FennowJob(this);
@@ -134,20 +134,23 @@ export class FennowMaxExt extends FennowCalls {
   override get seriesCheckCodeMap() {
     return fennowCheckCodes;
   }
-  /** It has no other. A project for another machine stays in the mode of that one, in which less would be checked here. */
+  /**
+   * The machine has no other mode. A project that was made for another machine would keep its mode, in which fewer things
+   * are checked here.
+   */
   override get processingMode(): ProcessMode {
     return 'LASER_PLANE';
   }
-  /** A relief in such a project would be burnt with values that no form shows here. */
+  /** Ignores the mode of such a project: a relief would be burnt with values that no form shows here. */
   override getProcessingTypes({ imageType }: { imageType?: ImageType } = {}) {
     return super.getProcessingTypes({ imageType });
   }
-  /** It has no rollers either, for which lines are burnt slowly. */
+  /** Ignores it here, too: with rollers lines are burnt slowly, and this machine has none. */
   override getSpeedScope(_: object, element: SpeedElement) {
     return super.getSpeedScope({ mode: this.processingMode }, element);
   }
 
-  // What pages follow, and what the user is told.
+  // What pages show, and what the user is told.
 
   get page(): FennowUiState {
     return this.reactive.state;
@@ -160,7 +163,7 @@ export class FennowMaxExt extends FennowCalls {
     for (const pair of values) void this.reactive.updateByPath(...pair);
   }
 
-  /** Answers the text that was shown. */
+  /** Shows a message, and answers its text. */
   emitError(key: string, type = 'info', args: Record<string, unknown> = {}, extra: object = {}): string {
     const filled = this.handleArgs({ ...args });
     this.showMessage({ key, contentI18nKey: key, type, args: filled, ...extra });
@@ -174,7 +177,7 @@ export class FennowMaxExt extends FennowCalls {
     this.onReceiveError({ code, msg });
   }
 
-  // What the machine tells by itself.
+  // What the machine reports by itself.
 
   deviceCmdParsing(frame: unknown): void {
     const report = parseReportFrame(frame, Date.now());
@@ -199,7 +202,7 @@ export class FennowMaxExt extends FennowCalls {
     if (localConnected && !wasLocal) void this.refreshHardwareStateFromLocal();
     else if (wasLocal && !localConnected && cloudConnected) this.readStateByCloud();
   }
-  /** The dead line may have kept the end of its job to itself. */
+  /** After the loss of the LAN: the report that the job has ended may have been lost with it. */
   private readStateByCloud(): void {
     const { device, processing } = this;
     askPatiently(
@@ -207,7 +210,7 @@ export class FennowMaxExt extends FennowCalls {
       () => this.device === device,
     ).catch((error) => this.logError('the state was not read', failureText(error)));
   }
-  /** The other road may have lost reports. */
+  /** After the LAN is back: reports through the cloud may have got lost. */
   async refreshHardwareStateFromLocal(): Promise<void> {
     await this.moves.checkHoming();
     await this.processing.onActive();
@@ -252,7 +255,7 @@ export class FennowMaxExt extends FennowCalls {
   assertSameParts(taskId: string): Promise<void> {
     return this.processor.assertSameParts(taskId);
   }
-  /** A job runs without its pictures, too. */
+  /** A job also runs without its pictures, so a failure is only logged. */
   override async genTaskIdApp(taskId?: string): Promise<void> {
     if (taskId) await this.assertSameParts(taskId);
     await this.preview
@@ -273,7 +276,7 @@ export class FennowMaxExt extends FennowCalls {
   override checkFirmwareShouldUpdate(isManual = false, isDelayed = false): Promise<unknown> {
     return actionGuards.updateFireWare.run(this, () => super.checkFirmwareShouldUpdate(isManual, isDelayed));
   }
-  /** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
+  /** Settles once the update has begun. `fmUpdateStatus` shows its progress. */
   async startFirmwareUpdate(): Promise<void> {
     if (this.firmware.lock.isHeld) throw { code: 2, message: 'Failed to start upgrade' };
     void this.firmware.run.start();
@@ -285,7 +288,7 @@ export class FennowMaxExt extends FennowCalls {
     this.ensureIdle();
   }
   async resetFactory(): Promise<true> {
-    // Of another phone's job the cloud may have lost the beginning.
+    // The cloud may have lost the report that another phone's job has begun.
     await this.delivery.hearState();
     this.ensureIdle();
     await orderReset(this);

@@ -1,7 +1,7 @@
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
 
-/** The old protocol tells the versions of the machine and its accessories in one list. */
+/** With the old protocol, the versions of the machine and its accessories come in one list. */
 export class FennowMaxFirmware extends FirmwareService {
   override useMultiPackages = true;
   override way: UpdateWay = { ...standardWay, isInstalling: ({ data }) => data.isUpdateFirmware === true };

@@ -102,7 +102,7 @@ test('a head that changes while the machine answers is not taken for the one bef
   expect(ext.deviceInfo).toMatchObject({ power: 20, laserPower: 'laser_20W' });
 });
 
-test('a calibration needs a head, also when nobody has named its kind', async () => {
+test('a calibration needs a head, also when its kind is not named', async () => {
   const { ext } = create(async () => ({ driving: 0 }));
   Object.assign(ext.apis!, { connectInfo: async () => ({ drawerStatus: true }) });
   ext.deviceInfo = { smokingFan: true };
@@ -127,7 +127,7 @@ test('a lid does not count as open because the machine’s answer got lost', asy
   expect(connectInfo).toHaveBeenCalledTimes(2);
 });
 
-test('a lid does not count as closed because it was, ahead of a lost link', async () => {
+test('a lid that was closed before the link was lost does not count as closed', async () => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
   ext.events.onDisconnect();
   const connectInfo = vi.fn(async () => ({ gapCover: false, usbKeyIsLock: true, drawerStatus: true }));

@@ -1,12 +1,12 @@
 import { ExtReactiveStore } from '@/ext-framework/core/state/ext-reactive-store';
 import type { ProcessLists } from '../job/process-tasks';
 
-/** What pages follow beside the machine's own record. */
+/** What pages show, besides the machine's own information. */
 export interface FennowUiState {
   /** Codes of the heads in the two slots; 0 for an empty one. */
   driving: number;
   drived: number;
-  /** The head sits firmly. An empty slot counts as locked. */
+  /** The head is locked in its place. An empty slot counts as locked. */
   drivingLock: boolean;
   drawerStatus: boolean;
   heightenStatus: boolean;
@@ -15,7 +15,7 @@ export interface FennowUiState {
   calibType?: string;
   laserPower?: number;
   walkBorder: {
-    /** A frame runs, and its sheet shows. */
+    /** A frame is running, and its sheet is open. */
     visible: boolean;
     enable: boolean;
     data: { power: number; speed: number };

@@ -16,7 +16,7 @@ import { laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
 import type { Position } from './head-moves';
 
-/** Each is thrown as it stands: the key of its message. */
+/** The reasons for a failed measurement. Each is thrown as it is: the key of its message. */
 export const MeasureError = {
   OUT_OF_MAX_RANGE: 'device.fennowmini.out_of_max_range',
   OUT_OF_MIN_RANGE: 'device.fennowmini.out_of_min_range',
@@ -28,7 +28,7 @@ export const MeasureError = {
 } as const;
 export type MeasureError = ValueOf<typeof MeasureError>;
 
-/** What the machine's own numbers for a failed measuring mean. */
+/** The meaning of the machine's numbers for a failed measurement. */
 const measureErrors: Readonly<Partial<Record<number, MeasureError>>> = {
   4: MeasureError.OUT_OF_MAX_RANGE,
   7: MeasureError.OUT_OF_MIN_RANGE,
@@ -36,43 +36,43 @@ const measureErrors: Readonly<Partial<Record<number, MeasureError>>> = {
 };
 const outOfRange: readonly unknown[] = [MeasureError.OUT_OF_MAX_RANGE, MeasureError.OUT_OF_MIN_RANGE];
 
-/** The probe may find the bed so far below its zero. */
+/** The probe may find the bed this far below its zero, in mm. */
 const MIN_THICKNESS = -1;
 const TILTED = [1, 2];
-/** The old protocol and the new one name it differently. */
+/** The codes of a time-out in the old and in the new protocol. */
 const TIMED_OUT: readonly unknown[] = ['ECONNABORTED', 'timeout'];
 /** In mm. */
 const SAME_PLACE = 0.5;
-/** Not every board is flat, in mm. */
+/** How much two measurements of one board may differ, in mm, as not every board is flat. */
 const SAME_HEIGHT = 1;
 
 /** The last focus, whether by the probe or by hand. */
 interface Measured {
-  /** Of the material, in mm. */
+  /** The thickness of the material, in mm. */
   height: number;
   at: number;
-  /** On which it lay then. */
+  /** What the material lay on then. */
   support?: string;
-  /** No design has been read since. */
+  /** No design has been read since the measurement. */
   isNew: boolean;
 }
 
 export const rounded = (value: number) => Math.round(value * 10) / 10;
 
-/** The machine has no stop for its head: a cancel, or leaving it, ends the focus with the step under way. */
+/** The machine can't stop its head: after a cancel, or when the user leaves, the focus ends with its present step. */
 function assertWanted(signal: AbortSignal): void {
   if (signal.aborted) throw MeasureError.BREAK_MEASURE;
 }
 
 /** Measures the material with the probe of the head. Its thickness becomes the height of the job. */
 export class Focus {
-  /** The last measuring was broken off at the machine. */
+  /** The last measurement was broken off at the machine. */
   breakMeasureStatus = false;
   isInMeasuring = false;
   private readonly measured: PieceMeasurement<Measured>;
-  /** The canvas on which the user knows of it. */
+  /** The open project whose user knows the measured height. */
   private toldOn?: object;
-  /** Where the user wants to focus, until the head is back there. The app may end before that. */
+  /** Where the user wants to focus. Kept until the head is back there, as the app may be closed before. */
   private readonly wanted: KeptValue<{ x: number; y: number; at: number } | undefined>;
   /** "true" while a focus is set by hand. */
   readonly handFocusLoadingRef = ref('false');
@@ -98,7 +98,7 @@ export class Focus {
     this.measured = new PieceMeasurement(ext, 'focusHeight');
   }
 
-  /** Of the material, as last focused on since the app was started, in mm. */
+  /** The thickness of the material at the last focus since the app was started, in mm. */
   get height(): number | undefined {
     const { isOfThisStart, value } = this.measured;
     return isOfThisStart ? value?.height : undefined;
@@ -109,7 +109,7 @@ export class Focus {
     return { offsetX: touchOffset?.x ?? 0, offsetY: touchOffset?.y ?? 0, measureOffset };
   }
 
-  /** How thick the material is at that place. */
+  /** Measures how thick the material is at that place. */
   async measureAt({ x = 0, y = 0 }: Position, signal: AbortSignal): Promise<number> {
     const { ext } = this;
     const { offsetX, offsetY, measureOffset } = this.getOffset();
@@ -123,14 +123,14 @@ export class Focus {
       this.assertStillClosed();
       assertWanted(signal);
       const thickness = await this.probe(measureOffset);
-      // What lies on the riser may be as high as what lay on the board.
+      // The same height as before may now have been measured on another support.
       const { measured } = this;
       if (thickness === measured.value?.height) measured.amend({ support: ext.fitted.support });
       ext.emitError('device.measure_guide.auto_measurement_success', 'success');
       this.breakMeasureStatus = false;
       return thickness;
     } catch (error) {
-      // Behind his cancel the user is at something else.
+      // If the user has broken the measurement off himself, no error is shown.
       this.tellFailure(signal.reason === MeasureError.BREAK_MEASURE ? signal.reason : error);
       throw error;
     } finally {
@@ -138,7 +138,7 @@ export class Focus {
     }
   }
 
-  /** Since the checks somebody may have reached for the material. */
+  /** After the checks somebody may have opened the lid to reach for the material. */
   private assertStillClosed(): void {
     if (this.ext.deviceInfo.gapCover === false) throw MeasureError.LID_OPENED;
   }
@@ -148,7 +148,7 @@ export class Focus {
     const failure = measureErrors[Number(error)];
     if (failure === MeasureError.BREAK_MEASURE) this.breakMeasureStatus = true;
     if (failure) throw failure;
-    // The machine counts tenths of a millimetre.
+    // The machine answers in tenths of a millimetre.
     const told = value === '' || value === null ? Number.NaN : Number(value);
     const thickness = rounded(told / 10 - measureOffset);
     if (!(thickness >= MIN_THICKNESS)) throw MeasureError.OUT_OF_MIN_RANGE;
@@ -205,7 +205,7 @@ export class Focus {
     }
   }
 
-  /** A measuring that was cut off has left the head with its probe there: the next one is for the same place. */
+  /** After an interrupted measurement the probe stands at the place: the next one is meant for the same place. */
   private placeMeantBy(head: { x: number; y: number }): { x: number; y: number } {
     const { offsetX, offsetY } = this.getOffset();
     const { value: wanted } = this.wanted;
@@ -214,7 +214,7 @@ export class Focus {
     return Math.hypot(head.x - x - offsetX, head.y - y - offsetY) < SAME_PLACE ? { x, y } : head;
   }
 
-  /** The red cross comes back to where the user had put it. */
+  /** Moves the red cross back to where the user had put it. */
   private async leaveProbePlace(): Promise<void> {
     const { offsetX, offsetY } = this.getOffset();
     try {
@@ -237,11 +237,11 @@ export class Focus {
     }
   }
 
-  /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
+  /** Makes the measured or typed height that of the job, as the native screens have no page that would keep it. */
   take(height: number): void {
     this.measured.note({ height, at: Date.now(), support: this.ext.fitted.support, isNew: true });
     this.toldOn = undefined;
-    // The design is for another machine by now.
+    // The design already belongs to another machine.
     if (isOtherCurrent(this.ext)) return;
     this.toldOn = this.openCanvas;
     try {
@@ -251,20 +251,20 @@ export class Focus {
     }
   }
 
-  /** Photos of the next user's material would be laid under his design as if it were as thick. */
+  /** Otherwise photos of the next user's material would be shown as if it were as thick. */
   forget(): void {
     this.measured.forget();
   }
 
-  /** Each project that is opened brings a record of its own. */
+  /** The record of the open project. Each project that is opened gets a new one. */
   private get openCanvas(): object | undefined {
     const { canvasId = '', data } = this.ext.dataSource ?? {};
     return data?.[canvasId];
   }
 
   /**
-   * A design has its height from the page, where the user may have changed it. That of a project which was opened since
-   * may be older.
+   * To be called when a design is read: its height from the page counts, as the user may have changed it there. Only a
+   * project that was opened after the measurement may have an older one.
    */
   noteDesign(): void {
     const { value: measured } = this.measured;
@@ -274,21 +274,21 @@ export class Focus {
     this.measured.amend({ at: Math.min(measured.at, Date.now()), isNew });
   }
 
-  /** The job was made for another height: it would burn out of focus, or the head be driven into the material. */
+  /** Whether the job was made for another height: it would burn out of focus, or the head be driven into the material. */
   isWrongFor({ focalLen, madeAt = Date.now() }: Partial<JobDesign> = {}): boolean {
     const { value: measured } = this.measured;
     if (!measured || focalLen === undefined) return false;
-    // An earlier one may be run again.
+    // An older job may be run again.
     const isOlder = measured.isNew || madeAt < measured.at;
     return isOlder && Math.abs(Number(focalLen) - measured.height) > SAME_HEIGHT;
   }
 
-  /** Whoever then has the same height prepared again means it. */
+  /** The user knows the measured height now: if he then prepares the job with another one again, he means it. */
   noteTold(): void {
     this.toldOn = this.openCanvas;
   }
 
-  /** Nobody has measured it since it lies on something else: the design still has the height of before. */
+  /** Whether the design's height was measured on another support, and the material not been measured again since. */
   isOfOtherSupport({ focalLen }: Partial<JobDesign> = {}): boolean {
     const { support } = this.ext.fitted;
     const { height, support: before } = this.measured.value ?? {};

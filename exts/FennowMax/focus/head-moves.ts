@@ -9,9 +9,9 @@ import { headOffsets } from '../heads/head-table';
 
 /** mm/min */
 const MOVE_SPEED = 8400;
-/** When the machine is asked whether it still homes. */
+/** When to ask the machine whether it is still homing, in ms. */
 const ASK_HOMING_MS = [20_000, 35_000, 50_000];
-/** The head stands so far beside the bed at most: then its laser or its probe is over the edge. */
+/** How far beside the bed the head may stand: there its laser or its probe is over the edge. */
 const BESIDE = Math.abs(headOffsets.laser_to_redCross.x);
 
 /** In mm. */
@@ -20,13 +20,13 @@ export interface Position {
   y?: number;
   z?: number;
   waitTime?: number;
-  /** The head may move with an open lid. */
+  /** The head may move while the lid is open. */
   canOpenGap?: boolean;
 }
 
 /** Moves the head, and homes it when its place is not known. */
 export class HeadMoves {
-  /** The last one that was ordered: what the machine was asked before says nothing of it. */
+  /** Stands for the last homing that was ordered. Answers to earlier questions say nothing about it. */
   private homing = {};
 
   constructor(private readonly ext: PartExt<'config' | 'connected' | 'off' | 'on' | 'once' | 'runs'>) {}
@@ -44,7 +44,7 @@ export class HeadMoves {
     return this.move('go_to', position);
   }
 
-  /** A place beyond it would lead the head against its stop. */
+  /** Whether the head can get there: a place beyond its reach would drive it against its stop. */
   isInReach({ x = 0, y = 0, z = 0 }: Position): boolean {
     const { width, height } = this.ext.config.processingArea.base;
     const isBetween = (place: number, length: number) => place >= -BESIDE && place <= length + BESIDE;
@@ -75,7 +75,7 @@ export class HeadMoves {
     }
   }
 
-  /** Whether the machine has to be homed before it moves. One that does not tell has to. */
+  /** Whether the machine has to be homed before it moves. Also true if it doesn't answer. */
   async checkResetInterrupt(): Promise<boolean> {
     if (!this.ext.connected) return false;
     let resetInterrupt = true;
@@ -89,14 +89,14 @@ export class HeadMoves {
     return resetInterrupt;
   }
 
-  /** Answers once it has begun. */
+  /** Settles once the homing has begun. */
   async home(within?: MachineRun): Promise<void> {
     const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
     this.homing = {};
     this.ext.updateDeviceInfo({ loadingResetHomeButton: true });
     void this.whenHomed().then(() => run.end());
     try {
-      // Old firmware takes any time over its answer.
+      // Old firmware may take very long to answer.
       await whileConnected(this.ext, 'disconnect', () => this.ext.apis!.resetOrigin!());
     } catch (error) {
       this.ext.logError('resetHome', failureText(error));
@@ -105,7 +105,10 @@ export class HeadMoves {
     }
   }
 
-  /** The end of the homing is reported, and so is what interrupts it. With the report lost, moves and jobs would wait. */
+  /**
+   * Settles when the machine reports the end or the interruption of its homing. It is also asked, as otherwise a lost report
+   * would keep moves and jobs waiting.
+   */
   private async whenHomed(): Promise<void> {
     const { ext, homing } = this;
     const condition = () => !ext.deviceInfo.loadingResetHomeButton;
@@ -113,7 +116,7 @@ export class HeadMoves {
     await waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition, question }).promise.catch(() => undefined);
   }
 
-  /** A machine that was without power for a moment tells no end of it. */
+  /** After a short power loss, the machine doesn't report the end of its homing. */
   async checkHoming(homing = this.homing): Promise<void> {
     const { ext } = this;
     const isMeant = () => ext.deviceInfo.loadingResetHomeButton && homing === this.homing;

@@ -9,7 +9,7 @@ const MOVE_WAIT = 3000;
 const MIN_DISTANCE = 8;
 export const DEFAULT_STEP = 2;
 
-/** The guards tell their refusals by themselves. */
+/** For failures other than refusals, which the checks show by themselves. */
 const tellFailure = (ext: HeightExt) => ext.emitError('t7k_app.failed_please_try', 'error');
 
 async function readZ(ext: HeightExt): Promise<number | undefined> {
@@ -33,7 +33,7 @@ async function moveZ(ext: HeightExt, z: number): Promise<void> {
   }
 }
 
-/** The sheet that takes the height shows itself by `heightSettingShow`. */
+/** Answers whether the sheet for the height may open. `heightSettingShow` opens it. */
 export async function openHeightSetting(ext: PartExt<'checkHeightSetting'>): Promise<boolean> {
   try {
     await ext.checkHeightSetting();
@@ -67,7 +67,7 @@ type StepEnd = 'moved' | 'top' | 'bottom' | 'blocked';
 /** The head's z grows downwards. */
 export async function moveZByStep(ext: HeightExt, step: ZStep): Promise<StepEnd> {
   try {
-    // In the order of the taps: a step must not come behind the way back up.
+    // Runs in the order of the taps: a step must not come after the way back up.
     return await ext.runs.move(async ({ signal }) => {
       await ext.checkHeightMove();
       return stepZ(ext, step, signal);
@@ -101,7 +101,7 @@ async function stepZ(
   return 'moved';
 }
 
-/** Takes the head's present height for the job, and closes the sheet. */
+/** Makes the head's present height that of the job, and closes the sheet. */
 export async function confirmHeight(ext: HeightExt): Promise<number | undefined> {
   const z = await readZ(ext);
   if (z === undefined) return undefined;

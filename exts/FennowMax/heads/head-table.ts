@@ -17,7 +17,7 @@ const codes: readonly number[] = Object.values(LaserHeadCode);
 
 export const isLaserHeadCode = (code: unknown): boolean => codes.includes(code as number);
 
-/** The keys under which serial numbers are asked for and kept. */
+/** The keys under which the serial numbers are read and stored. */
 export const HeadSnType = {
   LASER: 'drivingLaserSN',
   LASER_5W: 'drivingLaser5WSN',
@@ -36,7 +36,7 @@ export interface OffsetQuery {
 const ask = (type: string, ...offsets: string[]): OffsetQuery[] =>
   offsets.map((offset) => ({ action: 'get', offset, type }));
 
-/** What the machine keeps of its calibrations. */
+/** Asks the machine for the calibrations that it stores. */
 export const CalibOffsetQuery = {
   redCross: ask(OFFSET_TYPE.zControl, '1', '2'),
   laser: ask(OFFSET_TYPE.drivingLaser, '1', '2'),
@@ -64,11 +64,11 @@ const laserHead = (power: Watts) => ({
   canMeasure: true,
   isLaserHead: true,
   calib: CalibOffsetQuery.laser,
-  /** From the red cross to the probe. */
+  /** The distance from the red cross to the probe. */
   touchOffset: headOffsets.laser_touch_to_redCross,
   name: 'device.fennowmini.active_laser_head',
   nameExtra: `${power}w`,
-  /** The probe stands so much higher than the laser's focus. */
+  /** How much higher the probe stands than the laser's focus, in mm. */
   measureOffset: headOffsets.laser_to_touch.z,
   measureMax: MAX_THICKNESS,
   snType: snTypes[power],
@@ -92,7 +92,7 @@ export const headWattageByCode: Readonly<Partial<Record<number, number>>> = Obje
 
 export const laserPowerOfHead = (code: number): number | undefined => headWattageByCode[code];
 
-/** What the machine is told that a program is for. */
+/** The kinds of programs, as the machine names them. */
 export const PrintToolType = { Frame: 'Frame', Laser: 'Laser' } as const;
 
 interface ProcessHead {

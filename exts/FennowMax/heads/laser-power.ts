@@ -3,7 +3,7 @@ import type { PartExt } from '../device/fennow-max-ext';
 import { decideLaserPowerValue } from '../parameters';
 import { isLaserHeadCode, laserPowerOfHead } from './head-table';
 
-/** The laser's power in watts, which the parameters of a design follow. It outlives the connection. */
+/** The laser's power in watts, which decides the parameters of a design. It is kept when the machine is disconnected. */
 export class LaserPower {
   constructor(
     private readonly ext: PartExt<'config' | 'dataSource' | 'processingMode' | 'updateUsedDevice'>,
@@ -35,14 +35,14 @@ export class LaserPower {
     for (const { id } of elements) dataSource?.setProcessParamValues(id, 'laser', this.parameterSet);
   }
 
-  /** Of the two that there are. */
+  /** One of the two parameter sets that exist. */
   get parameterSet(): 'laser_10W' | 'laser_20W' {
     return this.getLaserPowerCache() === 20 ? 'laser_20W' : 'laser_10W';
   }
 
-  // When another head is mounted.
+  // For a change of the head.
 
-  /** The phone asks the user; without it the parameters stay, and a job for another power is refused. */
+  /** The phone asks the user whether to change the parameters. If they stay, a job for another power is refused. */
   async checkLaserTip(headCode: number, persist = true): Promise<void> {
     try {
       if (this.checkLaserChange(headCode, persist)) this.laserChangeFn();
@@ -56,7 +56,7 @@ export class LaserPower {
     this.ext.updateDeviceInfo({ laserPower: deviceInfo.power === 20 ? 'laser_20W' : 'laser_10W' });
   }
 
-  /** Whether the user has to hear of the head: his design may be made for a laser of another power. */
+  /** Whether the user has to be told about the head, as his design may be made for another power. */
   checkLaserChange(headCode: number | undefined, persist = true): boolean {
     if (!headCode) return false;
     const { historyHeadCode, historyLaserPower } = this.ext.deviceInfo;

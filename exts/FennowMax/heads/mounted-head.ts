@@ -15,11 +15,11 @@ const EEPROM_FAULT = 2;
 
 /** Which head sits in the machine. Pages follow the slots in `ext.page`. */
 export class MountedHead {
-  /** The machine was asked for its head and has not answered: the slots tell nothing until it does. */
+  /** The machine was asked for its head and has not answered. Until it does, the slots say nothing. */
   isUnknown = false;
   private isAsking = false;
   private query?: Promise<void>;
-  /** By its power in watts. */
+  /** The head for which the program was made, known by its power in watts. */
   private readonly program: ProgramHead<number>;
 
   constructor(
@@ -66,16 +66,16 @@ export class MountedHead {
   }
 
   /**
-   * Another one may have been put in unheard, as while the machine was off. What the native side writes from now on counts
-   * as made for this one.
+   * The head may have been changed unnoticed, for instance while the machine was off. What the native side writes from now
+   * on counts as made for the new one.
    */
   private tellPower(driving: number): void {
     const { ext } = this;
     const { headCode, historyLaserPower: before } = ext.deviceInfo;
-    // Of the first one its user hears when he turns to the machine.
+    // The user is told about the first head when he turns to the machine.
     if (!headCode || headCode === driving) return;
     ext.power.checkLaserChange(driving);
-    // The machine may have told the power ahead of its head.
+    // The machine may have reported the new power before the new head.
     if (ext.deviceInfo.historyLaserPower !== before) ext.power.laserChangeFn();
   }
 
@@ -94,25 +94,25 @@ export class MountedHead {
     this.ext.deviceCmdParsing({ module, type });
   }
 
-  /** For what depends on the head: waits for an answer that is on its way, and asks again when it got lost. */
+  /** To be called before anything that depends on the head: waits for a running question, and asks again if it got lost. */
   async recall(): Promise<void> {
     await this.query;
     if (this.isUnknown) await this.getHeadType({ checkHeadError: false });
   }
 
-  /** Fails while nobody can tell: what is made for one head may burn too much with another. */
+  /** Fails while the machine doesn't tell its head: what is made for one head may burn too much with another. */
   async require(): Promise<number> {
     await this.recall();
     if (this.isUnknown) throw new Error('The machine does not tell its head.');
     return this.ext.page.driving;
   }
 
-  /** Belongs also where the machine becomes the current one. */
+  /** To be called when the head changes, and when the machine becomes the current one. */
   followProgram(driving = this.ext.page.driving): Promise<void> {
     return this.program.follow(laserHeadTable[driving]?.power);
   }
 
-  /** The program that the native side has left would burn with another power. */
+  /** Whether the native side's last program was made for another power. */
   isProgramForAnother(): Promise<boolean> {
     return this.program.isForAnother(laserHeadTable[this.ext.page.driving]?.power);
   }
@@ -126,7 +126,7 @@ export class MountedHead {
   /** The machine has reported a change of its head. */
   async updateHeadParams(key: string): Promise<void> {
     const { ext } = this;
-    // An answer that is on its way may be older than the change.
+    // An answer that is on its way may be older than the change, so the head is asked for again.
     if (this.isAsking) await this.query;
     await this.getHeadType();
     if (key === 'driving') await ext.power.checkLaserTip(ext.page.driving);

@@ -11,9 +11,9 @@ interface ElementProfile {
   tail: TemplateRenderer;
   elementType: 'Vector' | 'bitmap';
   needBacklash: boolean;
-  /** Steadies a machine that shakes. */
+  /** The command that steadies a machine that shakes. */
   shakeCommand: string;
-  /** The setting of the air assist that holds for it. */
+  /** The air assist's setting for elements of this kind. */
   airAssistKey: 'airAssistCut' | 'airAssistGrave';
 }
 
@@ -32,7 +32,7 @@ const raster = {
   shakeCommand: 'M4021 S1',
 } as const;
 
-/** By processing type; elements of others are burnt as the first one of their job. */
+/** By processing type. Elements of other types are treated like the first element of their job. */
 export const processTypeGcodeProfiles: Readonly<Partial<Record<string, ElementProfile>>> = {
   VECTOR_CUTTING: { ...vector, airAssistKey: 'airAssistCut' },
   VECTOR_ENGRAVING: { ...vector, airAssistKey: 'airAssistGrave' },
@@ -42,11 +42,11 @@ export const processTypeGcodeProfiles: Readonly<Partial<Record<string, ElementPr
 
 export interface ElementMachine {
   accel: number;
-  /** In mm, as the project has it; unknown without the user's setting. */
+  /** The thickness of the material in mm, as the project has it; undefined if the user has set none. */
   focalLen?: unknown;
   backlash: readonly BacklashRow[];
   accessoriesConfig: string;
-  /** By element type, when an air assist is there. */
+  /** The air assist's gears by their setting; undefined without an air assist. */
   airAssist?: Partial<Record<ElementProfile['airAssistKey'], unknown>>;
   /** The machine is known to shake. */
   isShaking?: boolean;
@@ -55,9 +55,9 @@ export interface ElementMachine {
 
 const DEFAULT_DPI = 25.4;
 const MIN_OVER_TRAVEL = 10;
-/** In mm/s. Projects for other lasers have 10 000: the head would need 25 m to get that fast. */
+/** In mm/s. Projects for other lasers may have 10 000, which this head would only reach after 25 m. */
 const TOP_SPEED = 400;
-/** The head may sink so far below the focus, and rise so far above it. */
+/** How far the head may sink below the focus, and rise above it, in mm. */
 const SINKING_RANGE = 4;
 const SHAKE_TAIL = 'M4021 S1';
 
@@ -76,7 +76,7 @@ export function prepareElements(
     element.type ||= profile.elementType;
     if (element.bitmapMode === 'grayscale') element.powerMinMaxRange ??= [0, element.power ?? 0];
     element.processDirection = params.processDirection && { ...params.processDirection };
-    // A relief out of a project for another machine lies as high as all else.
+    // A relief from another machine's project needs the job's height, too.
     if (known || !machine.isWalkBorder) setHeight(element, machine);
 
     const speed = (element.speed ?? 0) / 60;
@@ -96,20 +96,20 @@ function axisOffsets(transform: readonly AxisTransform[] = []): Record<string, n
   return Object.fromEntries(transform.map(({ targetKey, offset }) => [targetKey.toLowerCase(), offset]));
 }
 
-/** How far the head goes down for the element. */
+/** Sets how far the head goes down for the element. */
 function setHeight(element: ProcessElement, { focalLen: stored, isWalkBorder }: ElementMachine): void {
   const focalLen = commandNumber(stored, 'focalLen');
   element.z = isWalkBorder ? 0 : focalLen;
   applyCuttingDrop(element, focalLen);
   applyDefocus(element, focalLen);
-  // Projects of other machines and slips of the finger have other heights: the head would be driven into the material.
+  // Projects for other machines, or typing errors, may lead to heights that would drive the head into the material.
   const lowest = Math.min(focalLen, MAX_THICKNESS) + SINKING_RANGE;
   if (Number(element.z) > lowest) throw new Error(`the head can't go down to ${element.z}`);
-  // Against its upper stop it would lose its zero, and stand too low from then on.
+  // Against its upper stop the head would lose its zero, and from then on stand too low.
   element.z = Math.max(0, Number(element.z));
 }
 
-/** An engraving may be blurred on purpose. */
+/** An engraving may be out of focus on purpose. */
 function applyDefocus(element: ProcessElement, focalLen: number): void {
   const { defocus, defocus_distance: distance, processingType = '' } = element;
   const canDefocus = ['VECTOR_ENGRAVING', 'FILL_VECTOR_ENGRAVING'].includes(processingType);
@@ -118,7 +118,10 @@ function applyDefocus(element: ProcessElement, focalLen: number): void {
   }
 }
 
-/** A deep cut begins lower, or goes down step by step. Engravings may have it of cuts that were once selected with them. */
+/**
+ * A deep cut begins lower, or goes down step by step. Engravings may have these values, too, if they were once selected
+ * together with cuts, but don't use them.
+ */
 function applyCuttingDrop(element: ProcessElement, focalLen: number): void {
   const { cuttingDrop, processingType = 'VECTOR_CUTTING' } = element;
   if (cuttingDrop !== true || processingType !== 'VECTOR_CUTTING') return;
@@ -142,7 +145,7 @@ function headOf(profile: ElementProfile, machine: ElementMachine): string {
   return profile.head({
     isWalkBorder,
     accessoriesConfig,
-    // A gear that the machine has not told is not 0: the cut would go without its air.
+    // An unknown gear must not become 0, as the cut would then run without air.
     airAssistGear: gear == null ? undefined : commandNumber(gear, profile.airAssistKey),
     shakeHeadConfig: isShaking ? profile.shakeCommand : '',
     gear: '',

@@ -21,16 +21,16 @@ import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { LostParts } from './lost-parts';
 
-/** As the machine itself tells them. */
+/** In the words of the machine. */
 const ENDS = ['FINISH_PROCESS', 'CANCEL_PROCESS'] as const;
 
 /**
- * The jobs of a Fennow Max. What the machine reports is all that is known; a record keeps the cancel of a run, and that its
- * end is still to be told.
+ * The jobs of a Fennow Max. The app only knows what the machine reports. A stored record keeps that a run was cancelled, and
+ * that its end still has to be shown.
  */
 export class FennowJob implements MachineJob {
   private followedTask = '';
-  /** The last one that this phone has sent. */
+  /** The last task that this phone has sent. */
   private ownTask = '';
   private lastStatus = '';
   private isRunning = false;
@@ -52,7 +52,7 @@ export class FennowJob implements MachineJob {
     );
   }
 
-  /** It may have come while the app was closed or the link lost, and another phone's job have begun since. */
+  /** Shows the end of a job that the app has missed while it was closed or disconnected. */
   private readonly tellUnseenEnd = singleFlight(async () => {
     const { ext } = this;
     const store = BaseProcessManager.getTaskStore();
@@ -83,7 +83,7 @@ export class FennowJob implements MachineJob {
     this.followParts();
     const isNew = taskId !== this.followedTask;
     if (!this.isAtJob || (wasAtJob && !isNew)) return;
-    // It may have been changed while the job was on its way, or before the machine repeats its last one.
+    // The head may have been changed while the job was on its way, or before the machine repeats its last one.
     void this.ext.processor.warnOfOtherParts({ isNewJob: true });
     if (!isNew) return;
     this.followedTask = taskId;
@@ -91,7 +91,7 @@ export class FennowJob implements MachineJob {
     this.ownJobFound.catch((error) => this.ext.logError('takeUpOwn', failureText(error)));
   }
 
-  /** Of a job that this app has sent before its new start only the files are left. */
+  /** After a new start of the app, a job that it has sent before is only known by its files. */
   private async takeUpOwn(taskId: string): Promise<void> {
     if (!(await this.isOwn(taskId))) return;
     this.ownTask = taskId;
@@ -99,7 +99,7 @@ export class FennowJob implements MachineJob {
     this.followParts();
   }
 
-  /** What another phone's job needs is not known here. */
+  /** Only for this phone's job, as nobody knows here what another phone's job needs. */
   private followParts(): void {
     const { ext, isFree, isRunning, ownTask } = this;
     this.lostParts.follow({ isFree, isBurning: isRunning && ownTask === ext.work.reportedTaskId });
@@ -111,7 +111,7 @@ export class FennowJob implements MachineJob {
     return fileHelper.exists(`${appDataPath}/task/${taskId}/${JobFile.program}`);
   }
 
-  /** A run that goes on may have been cancelled before the app was closed. */
+  /** Keeps a record of the run. It may already have been cancelled before the app was closed. */
   private async followRun(taskId: string): Promise<void> {
     const { apis, delivery, deviceInfo, instanceId } = this.ext;
     const store = BaseProcessManager.getTaskStore();
@@ -125,7 +125,7 @@ export class FennowJob implements MachineJob {
     const known = await changeTasks(async () => {
       const record = await store.get(taskId);
       if (!record) {
-        // Behind another phone's job the end of the last one is still to be told.
+        // Another phone's job gets no record, so that the end of this phone's last one can still be shown.
         if (!(await this.isOwn(taskId))) return undefined;
         await write(0);
       }
@@ -159,7 +159,7 @@ export class FennowJob implements MachineJob {
     return () => ext.off('UPDATE_DEVICE_INFO', tell);
   }
 
-  /** By the machine's own button only: here it is said what stands in the way. */
+  /** Only runs the checks, to tell the user what stands in the way: the machine starts with its own button. */
   async start(): Promise<void> {
     await actionGuards.continueProcess.run(this.ext, () =>
       this.ext.logInfo('the machine waits for its button'),
@@ -178,10 +178,11 @@ export class FennowJob implements MachineJob {
     this.ext.orders.withdraw('job');
     return this.silence.listen(async () => {
       const { delivery, deviceInfo, processing } = this.ext;
-      // Behind a new start of the app nobody knows yet whether the machine has its job.
+      // After a new start of the app, nobody knows yet whether the machine has its job.
       if (!delivery.jobs.mayBeThere) {
         if (deviceInfo.currentStatus === undefined) await processing.readState();
-        // While the phone doesn't tell whose it is, it would stay there and pass for cancelled.
+        // If the phone didn't tell whose job it is, that is looked up again. Otherwise the job would stay on the machine,
+        // and pass for cancelled.
         await this.ownJobFound.catch(() => (this.isAtJob ? this.takeUpOwn(this.followedTask) : undefined));
       }
       await delivery.cancelUpload();

@@ -23,7 +23,7 @@ import { fileSize } from './file-size';
 import { buildProcessLists } from './process-tasks';
 import { templates } from './templates';
 
-/** How long a job waits to hear of the air assist. */
+/** How long a job waits for the answer about the air assist, in ms. */
 const ANSWER_MS = 2000;
 
 const gCodeTail = compileTemplate(templates.gCodeTail);
@@ -69,7 +69,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     if (!isWalkBorder) this.taskGroupe();
   }
 
-  /** What the heads do of the job, and in how many goes. */
+  /** Sorts out what each head does of the job, and what the machine does in one go. */
   taskGroupe(): void {
     const { ext, parser } = this;
     const rows = parser.elementsData.map(({ processingParams: { power, speed, ...params } }) => ({
@@ -103,7 +103,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     });
   }
 
-  /** The laser burns beside the red cross, by which the material was placed. A frame follows the cross itself. */
+  /** The laser burns beside the red cross by which the material was placed. A frame follows the cross itself. */
   private async placeHead(isWalkBorder: boolean): Promise<void> {
     const { ext, logger, parser } = this;
     const { params } = parser.source;
@@ -116,7 +116,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     parser.source.updateProcessParams({ transform });
   }
 
-  /** The user may have plugged it in since the machine was connected, and without its air a cut may catch fire. */
+  /** Asks the machine, as the user may only just have plugged the air assist in, and without air a cut may catch fire. */
   private async airAssist(): Promise<ElementMachine['airAssist']> {
     const { ext, logger } = this;
     const renewed = ext.renewSettings();
@@ -163,12 +163,12 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     return reply;
   }
 
-  /** Makes the program anew for another height of the material: from the design, as its frame has been made since. */
+  /** Makes the program again for another height of the material: from the design, as a frame may have been made since. */
   async rebuildGcode(_: unknown, focalLen?: number | null): Promise<true> {
     const { ext, parser, logger } = this;
     try {
       await this.takeForJob();
-      // On the bare bed it is 0.
+      // For the bare bed the height is 0.
       if (focalLen || focalLen === 0) parser.source.updateProcessParams({ focalLen, z_num: focalLen });
       await ext.programs.prepare(async () => {
         const reply = await this.processGcode();
@@ -190,7 +190,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     }
   }
 
-  /** A frame runs without light. */
+  /** A frame runs with the laser off. */
   override getWalkBorderParams(): WalkBorderParams {
     return { mode: 'rect', ...this.ext.walkBorder.data };
   }

@@ -5,7 +5,7 @@ const joinPath = (...parts: string[]) => parts.join('/').replace(/\/+/g, '/');
 
 /** The programs and pictures of a job for a viewer, which the job's page may show. */
 export class JobPreview {
-  /** Of the last task: copies of its programs. */
+  /** Copies of the last task's programs. */
   taskFolderData: string[] = [];
 
   constructor(
@@ -41,7 +41,7 @@ export class JobPreview {
     for (const [type, value] of Object.entries(news)) globalThis.window?.postMessage({ type, data: value });
   }
 
-  /** Belongs ahead of a new task, which gets the files of the job that was prepared. */
+  /** To be called before a new task is created, which gets the files of the prepared job. */
   async beforeCreateTaskHook(): Promise<void> {
     const { gcodeRootPath, currentTaskPreviewPath, processingSnapshotPath } = this.processWorkspaceData;
     await this.beforeGenTaskId(gcodeRootPath);

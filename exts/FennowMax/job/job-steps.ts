@@ -3,7 +3,7 @@ import type { PartExt } from '../device/fennow-max-ext';
 import { emptyProcessLists } from '../device/ui-state';
 import type { ProcessListEntry } from './process-tasks';
 
-/** In these the user changes the tool between two tasks, and the page tells him to. */
+/** In these modes the user changes the tool between two tasks, and the page tells him when. */
 const severalToolModes: readonly ProcessMode[] = [
   'FREE_COMBINATION',
   'KNIFE_COMBINE',
@@ -15,7 +15,7 @@ const severalToolModes: readonly ProcessMode[] = [
 export class JobSteps {
   constructor(private readonly ext: PartExt<'processingMode'>) {}
 
-  /** Indices of what the machine does next. */
+  /** The indices of the processes that the machine does next. */
   get currentTask(): number[] {
     const { taskList, processTaskId } = this.ext.page.processing;
     return taskList[processTaskId]?.ids ?? [];
@@ -56,7 +56,7 @@ export class JobSteps {
     this.ext.updateReactiveData('processing.visible', true);
   }
 
-  /** An estimate is known of a job with a single program alone. */
+  /** Only for a job with a single program an estimate is known. */
   takeEstimate(seconds: number): void {
     const { processList, taskList } = this.ext.page.processing;
     if (!(seconds > 0) || processList.length !== 1) return;

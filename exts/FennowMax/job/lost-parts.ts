@@ -3,7 +3,7 @@ import { deviceErrorKeys, deviceExceptions } from '../device-errors';
 
 const FAN = deviceErrorKeys.Qx_smoking_fan!;
 
-/** By the alarm that the machine itself has for it. */
+/** Each part with the alarm that the machine itself has for it. */
 const parts = [
   [FAN, 'smokingFan'],
   [deviceErrorKeys.Qx_drawer_open!, 'drawerStatus'],
@@ -11,11 +11,11 @@ const parts = [
 ] as const;
 
 /**
- * What a job of this phone lacks while it burns. The machine tells a loss only once, which nobody may have heard, or the part
- * was lost before the machine's button was pressed.
+ * Warns if a part is missing while this phone's job is burning. The machine reports a loss only once, and the app may have
+ * missed that, or the part was taken out before the machine's button was pressed.
  */
 export class LostParts {
-  /** Without the fan no job is sent. The others are needed where they were in place. */
+  /** The fan is always needed, as without it no job is sent. The others count if they were in place before. */
   private readonly needed = new Set([FAN]);
 
   constructor(private readonly ext: PartExt<'deviceErrorManager' | 'onReceiveError'>) {}
@@ -23,7 +23,7 @@ export class LostParts {
   follow({ isFree, isBurning }: { isFree: boolean; isBurning: boolean }): void {
     for (const [code, part] of parts) {
       const isThere = this.ext.deviceInfo[part];
-      // While nobody knows what the machine is at, nobody knows whether the part is needed.
+      // While the machine's state is unknown, nobody can tell whether the part is needed.
       const isLost = isThere === false && (isFree || isBurning);
       if (isThere || (isFree && code === FAN)) this.needed.add(code);
       else if (isLost && this.needed.delete(code) && isBurning) this.tell(code);

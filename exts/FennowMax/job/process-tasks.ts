@@ -1,7 +1,7 @@
 import { nameSet, type ValueOf } from '@/common/value-set';
 import { processHeadTable } from '../heads/head-table';
 
-/** What one head does of a job. */
+/** The part of a job that one head does. */
 export interface ProcessListEntry {
   layerId: string;
   layerTag?: string;
@@ -54,7 +54,7 @@ export interface ProcessLists {
 
 const LAYER = '1';
 const watts: Readonly<Partial<Record<string, number>>> = { laser_10W: 10, laser_20W: 20 };
-/** Of the head that the element's parameters are made for, where they say so. */
+/** The power in watts that the element's parameters are made for, if they name it. */
 export const wattsOf = ({ laser }: ElementRow): number | undefined => watts[String(laser)];
 
 export function buildProcessLists(elements: readonly ElementRow[], mountedPower: number): ProcessLists {
@@ -104,7 +104,7 @@ type Combinable = Pick<ProcessListEntry, 'layerId' | 'isActive' | 'notCombine' |
 /** An active and a passive head can work in one go, unless one of them has to be alone. */
 export function groupProcessTasks(processes: Combinable[]): number[][] {
   const layers: Record<string, Combinable[]> = {};
-  // Whole numbers come first, in their order.
+  // JavaScript sorts whole-number keys first, so layers with such ids come before the others.
   for (const process of processes) {
     layers[process.layerId] ??= [];
     layers[process.layerId]!.push(process);

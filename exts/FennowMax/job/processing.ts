@@ -15,14 +15,14 @@ interface TaskValues {
 }
 
 export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
-  /** A frame ends where the head stands now. */
+  /** Reads where the head stands, as a frame ends there. */
   override async parseData(request: ParseRequest): Promise<void> {
     const { ext } = this;
     if (!request.isWalkBorder) ext.focus.noteDesign();
-    // While the machine is at work, its reports belong to what it was sent.
+    // While the machine is at work, its reports still belong to what it was sent before.
     if (!ext.isInProcessing) ext.work.isWalkBorder = request.isWalkBorder;
     try {
-      // With one lost answer the head would end elsewhere, and the material be measured there.
+      // Asked until it answers. With an old position the head would end elsewhere, and the material be measured there.
       const headPosition = await askUntilTold(() => ext.apis!.getHeadPosition!<FennowInfo['headPosition']>());
       ext.updateDeviceInfo({ headPosition });
     } catch (error) {
@@ -31,19 +31,19 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     await super.parseData(request);
   }
 
-  /** The head of an earlier job would be judged by the steps of the design that was read last. */
+  /** The steps of the last design are dropped, as they would decide about the head for the repeated job. */
   override async copyProcessSource(taskId?: string): Promise<string | undefined> {
     const copied = await super.copyProcessSource(taskId);
     if (taskId && copied) this.ext.steps.initProcessTask();
     return copied;
   }
 
-  /** What the machine is at. When it does not tell, what was known stays. */
+  /** Reads the machine's state. If it doesn't answer, the known state stays. */
   async onActive(): Promise<void> {
     await this.readState().catch((error) => this.logger.error('=> onActive error: ', failureText(error)));
   }
 
-  /** The machine's record of itself does not say it. */
+  /** Asks for the state separately, as the machine's own information doesn't contain it. */
   async readState(): Promise<void> {
     const { ext } = this;
     const { answer, renew } = await hearWhileAsking(ext, async () => ({
@@ -51,18 +51,18 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
       taskId: await answerByEveryRoad<string | undefined>(ext, 'getTaskId'),
     }));
     const { currentStatus: status } = answer;
-    // A job that was sent meanwhile keeps its task.
+    // If a job was sent meanwhile, its task stays.
     const { currentStatus, isFrame, taskId } = renew(answer);
-    // Its reports have told the rest as well.
+    // A report has brought a newer state meanwhile, and the rest with it.
     if (currentStatus !== status) return;
-    // At rest and at a frame the machine still tells its last one.
+    // While it is idle or frames, the machine still names its last task.
     ext.work.noteTask(jobStages.includes(status ?? '') && !isFrame ? taskId : '');
-    // The state first: a job whose task alone is gone would pass for another one.
+    // The state comes first: if only the task were gone, the job would pass for another one.
     ext.work.updateCurrentStatus(status);
     ext.updateDeviceInfo({ taskId });
   }
 
-  /** The host's list of jobs. Where it keeps none, nothing is known and nothing is done. */
+  /** The host's list of jobs. A host without one knows no jobs, and ignores changes. */
   override get taskListManager() {
     const host = super.taskListManager as Partial<TaskListManager & TaskValues>;
     return {

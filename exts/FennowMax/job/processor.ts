@@ -12,12 +12,12 @@ import { laserHeadTable } from '../heads/head-table';
 import { archivePath, packTasks } from './task-package';
 
 export interface UploadOptions {
-  /** A fraction. */
+  /** From 0 to 1. */
   onProgress?(fraction: number): void;
   taskId?: string;
-  /** The task that is run once more. */
+  /** The task that is run again. */
   repeated?: string;
-  /** Begun by the caller. */
+  /** The attempt, if the caller has already begun it. */
   upload?: UploadAttempt;
 }
 
@@ -27,20 +27,20 @@ export interface UploadProgress {
   total?: number;
 }
 
-/** What other parts the machine bears by now than when a job was sent to it. */
+/** The parts that have been exchanged since a job was sent to the machine. */
 interface OtherParts {
   /** The name of the head that the job needs. */
   missingHead?: string;
-  /** The material lies nearer to the head, or further away. */
+  /** The support was changed, so the material lies nearer to the head, or further away. */
   hasOtherSupport?: boolean;
 }
 
 const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
   Number((progress ?? (total ? loaded / total : 0)).toFixed(4));
 
-/** Brings a prepared job to the machine, which begins it by its own button. */
+/** Sends a prepared job to the machine, which begins it when its own button is pressed. */
 export class FennowMaxProcessor {
-  /** Of what the user was last warned: several reports and questions find it out one after the other. */
+  /** What the user was warned of last, as several reports and questions lead to the same warning. */
   private warnedOf = '';
 
   constructor(private readonly ext: FennowMaxExt) {}
@@ -48,7 +48,7 @@ export class FennowMaxProcessor {
   async beforeUploadGcode(job: PreparedJob): Promise<void> {
     const { ext } = this;
     ext.work.hasCancelProcess = false;
-    // Whatever is reported from now on is no frame's.
+    // From now on, the machine's reports no longer belong to a frame.
     ext.work.leaveFrame();
     if (!(await packTasks(ext, job))) throw new Error('taskDescription failed: taskList.zip 生成失败');
   }
@@ -59,7 +59,7 @@ export class FennowMaxProcessor {
     taskId = this.ownTaskId(),
   }: UploadOptions = {}): Promise<true> {
     const { ext } = this;
-    // Another job may be prepared before this one is on its way.
+    // Taken now, as another job may be prepared before this one is sent.
     const job = ext.programs.sent;
     const parts = `${ext.page.driving}/${ext.fitted.support ?? ''}`;
     ext.logInfo('=> uploadGCode start', job?.folder, taskId);
@@ -73,7 +73,7 @@ export class FennowMaxProcessor {
       upload.throwIfCancelled();
       await ext.delivery.transferJob(upload, taskId, (onWhole) => {
         const onOrder: OnWhole = (moment) => {
-          // With the old protocol the machine has the order already.
+          // With the old protocol the machine already has the order here, so it is too late for this check.
           if (moment?.isAhead) assertStillFree(ext);
           onWhole(moment);
         };
@@ -93,12 +93,12 @@ export class FennowMaxProcessor {
     return true;
   }
 
-  /** Of the job that the machine holds. */
+  /** Compares the machine's present parts with those for which its job was sent. */
   async findOtherParts(stages = heldStages): Promise<OtherParts> {
     const { calibration, deviceInfo, tasks, work } = this.ext;
     if (!stages.includes(deviceInfo.currentStatus ?? '')) return {};
     const { reportedTaskId: taskId } = work;
-    // The marks of a calibration belong to no task.
+    // The marks of a calibration have no task.
     return this.compareParts(
       taskId ? await tasks.readNote(TaskNote.parts, taskId) : String(calibration.marksHead),
     );
@@ -115,7 +115,7 @@ export class FennowMaxProcessor {
     };
   }
 
-  /** A job that is run once more is sent as it was, whatever has been prepared since. */
+  /** Fails if a job can't be repeated because other parts are fitted now: it is sent just as it was. */
   async assertSameParts(repeated: string): Promise<void> {
     const { ext } = this;
     const { missingHead: head, hasOtherSupport } = this.compareParts(
@@ -126,8 +126,8 @@ export class FennowMaxProcessor {
   }
 
   /**
-   * The machine's own button begins a job with whatever head sits there: too much power may set it on fire. It may have done
-   * so unheard.
+   * The machine's own button begins a job with any head, and too much power may set the material on fire. The app may have
+   * missed the start.
    */
   async warnOfOtherParts({ isNewJob = false } = {}): Promise<void> {
     const { ext } = this;
@@ -145,7 +145,7 @@ export class FennowMaxProcessor {
     }
   }
 
-  /** Of this app's last job. */
+  /** The task of this app's last job. */
   ownTaskId(): string {
     const { taskManager, deviceInfo } = this.ext;
     return taskManager.getTask(deviceInfo.snCode ?? '')?.id ?? '';

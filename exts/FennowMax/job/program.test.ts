@@ -128,7 +128,7 @@ test('the laser’s offset follows its height, also beyond the calibrated ones',
     { X: 0, Y: 0 },
   ]);
   expect(laserOffset([], 7)).toEqual({ x: 29, y: 0 });
-  // Of one plate that was measured twice, the slope would lead 50 mm beside the place.
+  // If both crosses were on the same plate, the slope would lead 50 mm beside the place.
   for (const Z of [2, 2.1]) {
     expect(laserOffset([points[0]!, { X: 0.8, Y: -1, Z }], 20)).toEqual({ x: 29.5, y: -1 });
   }

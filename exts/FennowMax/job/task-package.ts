@@ -44,7 +44,7 @@ function programsOf({ currentProcesses }: JobSteps): Program[] {
   }));
 }
 
-/** The machine reads from it which program is for which tool, and in which order. */
+/** Tells the machine which program is for which tool, and in which order. */
 export function describeTasks(programs: readonly Program[]): object {
   const tasks = programs.map(({ toolType, fileName }, at) => [
     `t_${at}`,
@@ -57,7 +57,7 @@ export function describeTasks(programs: readonly Program[]): object {
   };
 }
 
-/** Packs the job for the machine. False when that fails: nothing may be sent in its place. */
+/** Packs the job for the machine. Answers false if that fails: then nothing may be sent. */
 export async function packTasks(ext: FennowMaxExt, job: PreparedJob): Promise<boolean> {
   const { appDataPath, fileHelper } = ext;
   const folder = `${job.folder}taskList`;
@@ -67,11 +67,11 @@ export async function packTasks(ext: FennowMaxExt, job: PreparedJob): Promise<bo
     for (const { fileName } of programs) {
       const copy = `${fullFolder}/${fileName}`;
       await copyWhole(fileHelper, `${appDataPath}/${job.folder}${JobFile.program}`, copy);
-      // The phone may answer as if it had copied it.
+      // The phone may report a copy that it hasn't made.
       if (!(await fileHelper.exists(copy))) throw new Error(NO_PROGRAM);
     }
     await fileHelper.writeData(`${fullFolder}/describe.json`, JSON.stringify(describeTasks(programs)));
-    // The file service keeps its failures to itself.
+    // The file service doesn't throw when it fails.
     if (!(await fileHelper.zipDir(folder, archivePath(job))))
       throw new Error('the archive could not be made');
     await fileHelper.removeSync(fullFolder);

@@ -17,7 +17,7 @@ const elementTail = (name: string) => `# FENNOW MAX ${name} TAIL
 # blockConfig={"useOffset":false}
 `;
 
-/** What stands around a program and around each of its elements. A line without its value stays as an empty one. */
+/** The lines around a program, and around each of its elements. A line whose value is missing stays as an empty line. */
 export const templates = {
   gCodeHead: `# FENNOW MAX HEAD
 G0 F9600

@@ -12,7 +12,7 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { DEFAULT_FRAME } from '../device/ui-state';
 import { PrintToolType } from '../heads/head-table';
 
-/** From this release on, which is the third part of its version, the firmware repeats a frame by itself. */
+/** From this release on, the firmware repeats a frame by itself. The release is the third part of the version. */
 const FRAMES_BY_ITSELF_FROM = 9;
 
 /** The frame: the head walks along the border of a job with its laser off. */
@@ -20,7 +20,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   private repeated = '';
   private watch?: SleepWatch;
 
-  /** What older firmware gets again after each round. */
+  /** The program that older firmware is sent again after each round. */
   get walkBorderGcode(): string {
     return this.repeated;
   }
@@ -59,10 +59,10 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
 
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    // The native screens bring programs of their own.
+    // Checked here, as the native screens bring programs of their own.
     if (!cornersOf(program).every((corner) => ext.moves.isInReach(corner))) refuseBeyondBed(ext);
     ext.work.isStopRequested = false;
-    // The first round may also end while the phone sleeps over its answer.
+    // Watches from now on, as the phone may also sleep until after the first round has ended.
     this.endWatch();
     this.watch = watchForSleep();
     try {
@@ -73,8 +73,8 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   }
 
   /**
-   * Older firmware frames one round at a time. A head that has come to rest while the phone slept stays there: a stop would end
-   * what another phone has begun since.
+   * Older firmware frames only one round at a time, so it gets the next one here. If the phone has slept since the last one,
+   * the head stays where it is. It isn't stopped either: that would end what another phone has begun meanwhile.
    */
   async repeat(): Promise<void> {
     if (!this.walkBorderGcode || !this.ext.apis) return;
@@ -82,13 +82,13 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     else await this.start(this.walkBorderGcode);
   }
 
-  /** A round that is on its way may end before the stop behind it comes: no other follows. */
+  /** The present round may end before the stop arrives: no other may follow it. */
   override abandon(): Promise<void> {
     this.walkBorderGcode = '';
     return super.abandon();
   }
 
-  /** No round follows a cancel, though the one before may have ended by itself meanwhile. */
+  /** After a cancel no round may follow, even if the last one has ended by itself meanwhile. */
   endRounds(): void {
     if (!this.walkBorderGcode) return;
     this.walkBorderGcode = '';
@@ -115,11 +115,11 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
         );
         this.walkBorderGcode = gcode;
       }
-      // What was heard meanwhile of the work before may have ended the frame here.
+      // Reports about the work before the frame may have ended the frame here.
       ext.work.takeUpFrame();
     } catch (error) {
       ext.work.isWalkBorder = false;
-      // Of others the user knows: he has ended it himself, or hears that the machine may still begin.
+      // In the other cases the user knows: he has ended the frame himself, or is told that the machine may still begin.
       if (!isOrderWithdrawn(error) && !(error instanceof UnansweredError)) {
         ext.logError('walkBorder failed', failureText(error));
         ext.emitError('device.process.gcode_upload_fail');
@@ -133,13 +133,13 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     if (ext.dataParser) ext.dataParser.isWalkBorder = false;
     ext.updateReactiveData('walkBorder.tipModalVisible', false);
     ext.work.isWalkBorder = false;
-    // A job that has taken its place goes on, and ends by itself.
+    // If a job has replaced the frame, that goes on and ends by itself.
     ext.work.isStopRequested ||= !ext.work.reportedTaskId;
     this.walkBorderGcode = '';
     return this.confirmEnd(stop);
   }
 
-  /** The sheet stays while the machine has not confirmed it: it holds the button that ends the frame. */
+  /** The sheet only closes once the machine has confirmed the stop, as it has the button that ends the frame. */
   async confirmEnd(stop = () => this.ext.delivery.stopFrame()): Promise<void> {
     await stop();
     this.ext.updateReactiveData('walkBorder.visible', false);

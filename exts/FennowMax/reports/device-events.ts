@@ -20,21 +20,23 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     ext.deviceCmdHandler.tellUnheardRiser();
     await ext.processing.onActive();
     void this.askUntilStateIsKnown().then(() => {
-      // Its sheet went with the link, and with it the button that ends it.
+      // The sheet was closed when the link was lost, and with it the button that ends the frame.
       if (ext.delivery.frames.isAtWork) ext.work.takeUpFrame();
     });
     await ext.head.getHeadType({ checkHeadError: false });
     ext.fitted.updateBoardInfo();
   }
 
-  /** With its answer lost, a machine that may be at work would pass for one that is not connected. */
+  /**
+   * Asks until the machine tells its state. After a lost answer, a machine that may be at work would count as not connected.
+   */
   private readonly askUntilStateIsKnown = singleFlight(async () => {
     const { ext } = this;
     const isUnknown = () => ext.connected && ['DISCONNECT', undefined].includes(ext.deviceInfo.currentStatus);
     while (isUnknown()) {
       await sleep(ASK_AGAIN_MS);
       if (!isUnknown()) return;
-      // Of some modes, such as its sleep, it has no state to tell.
+      // In some modes, such as sleep, the machine answers without a state.
       const hasTold = await ext.processing.readState().then(
         () => true,
         () => false,
@@ -47,9 +49,9 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     const { ext } = this;
     super.onDisconnect(reason);
     ext.fitted.forget();
-    // The end of the homing is not heard.
+    // The end of the homing can't be reported any more.
     if (ext.deviceInfo.loadingResetHomeButton) ext.updateDeviceInfo({ loadingResetHomeButton: false });
-    // The next end that is heard of may be that of somebody else's job.
+    // The next end that is reported may belong to another phone's job.
     ext.work.leaveFrame();
     if (ext.processingMode === 'LASER_PLANE') ext.setKeepAliveMsg('');
     this.showRedCross(false);
@@ -68,7 +70,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     }
   }
 
-  /** The project now works with this machine's laser. */
+  /** For when the project begins to work with this machine's laser. */
   private async takeOver(): Promise<void> {
     const { ext } = this;
     await ext.calibration
@@ -78,7 +80,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     const { customData = {} } = ext as { customData?: Record<string, unknown> };
     this.showRedCross(Boolean(customData[`${ext.canvasId}.showCoord`]));
     void this.tellHeadPosition();
-    // A slow machine answers when the project is another one's already.
+    // A slow machine may answer when the project already belongs to another one.
     if (!isOtherCurrent(ext)) {
       ext.dataSource?.batchUpdateLaser(ext.power.parameterSet, { keepCustomizeParameter: true });
     }
@@ -98,13 +100,13 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
       const { X, Y } = await this.ext.apis!.getHeadPosition!<{ X?: number; Y?: number }>();
       this.ext.emit('autoReportPoint', { x: rounded(X), y: rounded(Y) });
     } catch {
-      // The machine reports its next move by itself.
+      // The machine reports its position with its next move.
     }
   }
 
   private showRedCross(isOpen: boolean): void {
     const { ext } = this;
-    // All machines draw on the same canvas.
+    // All machines draw on the same canvas, so only the current one may.
     if (!ext.canvas || isOtherCurrent(ext)) return;
     ext.canvasPlugin[RED_CROSS]?.update({ ext: ext as never, platform: 'Mobile', isOpen });
   }

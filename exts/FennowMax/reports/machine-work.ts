@@ -7,21 +7,21 @@ import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { PartExt } from '../device/fennow-max-ext';
 import { isFrame, type RunningState, reportStateMap, toMachineState } from '../states';
 
-/** For less a machine may tell to be idle between the steps of a job. */
+/** For less time than this, a machine may report that it is idle between the steps of a job. */
 const MODE_DELAY_MS = 2500;
 
-/** What the machine is at, as it reports it or tells when it is asked. */
+/** The machine's state, as it reports it or answers when it is asked. */
 export class MachineWork {
   /** The task that the machine has last reported to be at work. */
   reportedTaskId = '';
   private lastTaskId = '';
-  /** What runs is a frame. */
+  /** The machine is running a frame. */
   isWalkBorder = false;
-  /** The next end that the machine reports is that of a cancel. */
+  /** The next end that the machine reports is the result of a cancel. */
   isStopRequested = false;
   /** The job was cancelled since the last upload. */
   hasCancelProcess = false;
-  /** Its mode says otherwise than the reports of its work. */
+  /** The machine's mode contradicts the reports of its work. */
   private isModeOdd = false;
 
   constructor(
@@ -40,7 +40,7 @@ export class MachineWork {
     >,
   ) {}
 
-  /** A machine that does not answer is still at what it has last reported. */
+  /** If the machine doesn't answer, its last report counts. */
   async getCurrentStatus(): Promise<MachineState | undefined> {
     const { ext } = this;
     try {
@@ -66,7 +66,9 @@ export class MachineWork {
     this.ext.updateUsedDevice({ currentStatus });
   }
 
-  /** While it works, only the task is news: its state is reported beside it. So it is without a mode. */
+  /**
+   * While the machine works, or when it names no mode, only the task is taken from here: the state comes with other reports.
+   */
   updateModeChange({ mode = '', taskId }: { mode?: string; taskId?: string } = {}): void {
     const { isAtJob } = this;
     if (mode) this.isModeOdd = isAtJob !== (mode === 'Work');
@@ -85,7 +87,7 @@ export class MachineWork {
     return jobStages.includes(this.ext.deviceInfo.currentStatus ?? '');
   }
 
-  /** Taken at its word, a job that goes on would be shown as ended; and one that has ended must not stay on the screen. */
+  /** Asks for the state when the mode contradicts it: a running job must not be shown as ended, nor an ended one stay. */
   private readonly checkMode = singleFlight(async () => {
     const { ext } = this;
     while (this.isModeOdd) {
@@ -104,25 +106,25 @@ export class MachineWork {
     this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
     if (!this.reportedTaskId || this.reportedTaskId === this.lastTaskId) return;
     this.lastTaskId = this.reportedTaskId;
-    // The stop was for the one before.
+    // The stop was meant for the task before.
     this.isStopRequested = false;
   }
 
-  /** A machine without a process manager tells its job by its state alone, so that follows every report. */
+  /** Follows every report of the machine's work. Without a process manager, a job is only known by the machine's state. */
   handleProcessingStatusChange(type: string): void {
     const { ext } = this;
     let state = reportStateMap[type];
-    // What newer firmware tells the end of is a round, and not the frame: a stop may still be on its way.
+    // Newer firmware reports the end of each round, not of the frame: a stop may still be on its way.
     if (state === 'FINISH_PROCESS' && ext.delivery.frames.isAtWork && ext.walkBorder.checkVersion()) return;
     if (state === 'BEFORE_START') this.isStopRequested = false;
-    // What waits from now on is another's.
+    // The marks of a calibration have begun, so whatever waits from now on is another job.
     if (state === 'START_PROCESS') ext.runs.forget('calibrationMarks');
     if (state === 'CANCEL_PROCESS') {
       this.hasCancelProcess = true;
       this.isStopRequested = true;
     }
     if (state === 'CANCEL_PROCESS' || state === 'FINISH_PROCESS') this.noteTask('');
-    // Only the machine's own word closes the sheet of a frame that could not be stopped.
+    // If a frame could not be stopped, its sheet stays open until the machine reports the end.
     if (state === 'CANCEL_PROCESS') this.leaveFrame();
     if (state === 'FINISH_PROCESS' && this.isStopRequested) {
       this.isStopRequested = false;
@@ -156,26 +158,27 @@ export class MachineWork {
       return;
     }
     const { walkBorder } = ext;
-    // A link that was lost meanwhile has ended the rounds. Through the cloud the end of one may come minutes late.
+    // No further round follows if the link was lost meanwhile, or only the cloud is left: through it, the end of a round may
+    // be reported minutes late.
     if (!walkBorder.walkBorderGcode || isCloudOnlyLink(ext)) {
       this.leaveFrame();
       return;
     }
-    // Older firmware frames one round at a time.
+    // Older firmware frames only one round at a time, so it gets the next one.
     walkBorder.repeat().catch((error) => {
       this.leaveFrame();
       ext.logError('the frame is not repeated', failureText(error));
     });
   }
 
-  /** What runs is this app's frame. */
+  /** The running frame belongs to this app. */
   takeUpFrame(): void {
     this.isWalkBorder = true;
     this.isStopRequested = false;
     this.ext.updateReactiveData('walkBorder.visible', true);
   }
 
-  /** No round follows, also not behind whatever ends next. */
+  /** No further round follows, whatever ends next. */
   leaveFrame(): void {
     this.isWalkBorder = false;
     this.ext.walkBorder.walkBorderGcode = '';

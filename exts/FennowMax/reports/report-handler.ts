@@ -14,7 +14,7 @@ declare module '@/ext-framework/contract/ext-events' {
   }
 }
 
-/** What the machine tells by itself. */
+/** A report that the machine sends by itself. */
 interface FennowReport {
   module: string;
   type: string;
@@ -22,10 +22,10 @@ interface FennowReport {
   info: unknown;
 }
 
-/** By what ends them, the states of a part that alarms complain of. */
+/** For a report that ends an alarm: the state of the part that has raised it. */
 const ended: Readonly<Partial<Record<string, string>>> = { CLOSE: 'OPEN', CONNECT: 'DISCONNECT' };
 
-/** By what is in its place, the report that would have ended the alarm. */
+/** The parts, each with the report that would have ended its alarm. */
 const reportsOfParts = [
   ['usbKeyIsLock', 'MACHINE_LOCK', 'CLOSE'],
   ['drawerStatus', 'DRAWER', 'CLOSE'],
@@ -36,7 +36,7 @@ const reportsOfParts = [
 
 const GAP_OPEN_AT_WORK = 'GAP.OPEN.not work';
 const HEAD_CHANGES = ['drivingLock', 'drivingUnLock', 'drived', 'driving'];
-/** The machine has another address only a moment after the press. */
+/** After a long press of the machine's button, it takes this long until the machine has its new address, in ms. */
 const NEW_ADDRESS_MS = 2000;
 
 const homingInterrupts: Readonly<Record<string, string>> = {
@@ -48,7 +48,7 @@ const homingInterrupts: Readonly<Record<string, string>> = {
 
 interface RiserReport {
   data: Pick<FennowInfo, 'heightenStatus' | 'heightenDoorStatus'>;
-  /** Told for work on the flat bed alone. */
+  /** Only shown for work on the flat bed. */
   message?: { key: string; type: string };
 }
 
@@ -65,9 +65,9 @@ const riserReports: Readonly<Record<string, RiserReport>> = {
   OPEN: { data: { heightenDoorStatus: false } },
 };
 
-/** Takes the machine's reports in, each by its module. */
+/** Handles the machine's reports, each by its module. */
 export class FennowMaxCmdHandler {
-  // Once for each opening.
+  // Shown only once for each opening.
   private gapOpenToastShown = false;
   private drawerRemovedToastShown = false;
 
@@ -116,7 +116,7 @@ export class FennowMaxCmdHandler {
     },
   };
 
-  /** The alarm goes first, then what the phone shows at once, then the change itself. */
+  /** Raises the alarm first, then shows native warnings, and then takes the change itself over. */
   handleSocketMessage(
     module: string,
     type: string,
@@ -141,7 +141,7 @@ export class FennowMaxCmdHandler {
     this.ext.deviceErrorManager.withdrawErrors((code) => code.startsWith(`${module}.${state}.`));
   }
 
-  /** Parts may have been put back while nobody heard of it: the next opening is news. */
+  /** While the machine was disconnected, parts may have been put back, so the next opening has to be shown again. */
   withdrawUnheard(): void {
     this.gapOpenToastShown = false;
     this.drawerRemovedToastShown = false;
@@ -150,7 +150,7 @@ export class FennowMaxCmdHandler {
     }
   }
 
-  /** To put it in, the machine may have been switched off. */
+  /** To put the riser in, the machine may have been switched off, so its report is made up for here. */
   tellUnheardRiser(): void {
     const { deviceInfo, focus, page } = this.ext;
     const { heightenStatus: isThere } = deviceInfo;
@@ -204,7 +204,7 @@ export class FennowMaxCmdHandler {
     if (drawerStatus) this.drawerRemovedToastShown = false;
     if (!isOpened || this.drawerRemovedToastShown) return;
     this.drawerRemovedToastShown = true;
-    // Nobody puts it back below a laser that may burn on.
+    // Nobody should put it back while the laser may still be burning.
     const text = this.ext.isMoving ? 'device.task.working' : 'device.fennowmini.install_border_heighten';
     showNativeWarning(this.ext, text);
   }

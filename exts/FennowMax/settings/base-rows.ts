@@ -17,7 +17,7 @@ export function identityRows(ext: FennowMaxExt): WidgetRecord[] {
   const { deviceInfo, config, appContext } = ext;
   const { t } = appContext;
   const mounted = laserHeadTable[ext.page.driving];
-  // Jobs go by the last power that has parameters, while this row tells the head.
+  // Jobs use the last power that has parameters, while this row shows the mounted head.
   const model = models[mounted?.power ?? Number(deviceInfo.power)];
   return [
     nameRow(ext),

@@ -11,7 +11,7 @@ import { FAN_SPEEDS } from './machine-settings';
 const DEFAULT_FAN_SPEED = 200;
 const DEFAULT_EXHAUST_SECONDS = 5;
 
-/** A refusal has been shown already, and the row has the machine's own value again. */
+/** After a refusal the user was told, and the row shows the machine's value again. So the failure is only logged. */
 async function settled(ext: FennowMaxExt, change: Promise<void>): Promise<void> {
   await change.catch((error) => ext.logError('settings', failureText(error)));
 }
@@ -119,7 +119,7 @@ export function comfortRows(ext: FennowMaxExt): WidgetRecord[] {
   ];
 }
 
-/** One card each. */
+/** Each row is a card of its own. */
 export function upkeepRows(ext: FennowMaxExt): WidgetRecord[] {
   const { t } = ext.appContext;
   return [

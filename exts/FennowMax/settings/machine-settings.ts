@@ -8,10 +8,13 @@ import { FlameLevel } from '../checks/flames';
 import { type FennowInfo, normaliseConfig, toBrightness } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 
-/** What the machine takes for the four gears of its fan. */
+/** The values for the four gears of the machine's fan. */
 export const FAN_SPEEDS = [105, 150, 200, 255] as const;
 
-/** What stops a laser without its user, and when that is off. Nobody switches it off from afar while there is a job. */
+/**
+ * The settings that stop a laser when nobody is there, each with the value that switches it off. During a job that is only
+ * possible over the LAN.
+ */
 const guards = [
   ['flameLevelHLSelect', FlameLevel.CLOSE],
   ['gapCheck', false],
@@ -35,8 +38,8 @@ export class MachineSettings {
   }
 
   /**
-   * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's
-   * own back, and the change fails.
+   * Sends new settings to the machine. If it refuses them, the user is told, the pages show the machine's own values again,
+   * and the call fails.
    */
   async updateDeviceConfig(kv: FennowInfo, options?: SettingsWrite<FennowInfo>): Promise<void> {
     const { ext } = this;

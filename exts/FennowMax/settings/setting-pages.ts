@@ -1,6 +1,6 @@
 import { defineAsyncComponent } from 'vue';
 
-// They come with their first opening.
+// Loaded when they are first opened.
 
 /** The settings page, and sheets that show and hide themselves by the extension's state. */
 export const uiApp = {

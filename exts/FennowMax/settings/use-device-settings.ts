@@ -9,7 +9,7 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { connectionRows, identityRows } from './base-rows';
 import { comfortRows, safetyRows, upkeepRows } from './device-rows';
 
-/** The rows of the settings page. They follow the machine, and keep nothing of their own. */
+/** The rows of the settings page. They always show the machine's state, and store nothing themselves. */
 export function useDeviceSettings(props: DeviceSettingProps<FennowMaxExt>) {
   const { ext } = props;
   const accessoryRows = useAccessoryRows(ext);

@@ -8,7 +8,7 @@ import { toState } from '../states';
 import { askStatus } from '../wire/device-checks';
 import type { AddonStatus, Lr310Ext } from './lr310-ext';
 
-/** What a Sablo does when it connects, leaves, changes its road or raises an alarm. */
+/** What a Sablo does when it connects, disconnects, changes between LAN and cloud, or raises an alarm. */
 export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
   protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {
     const alarm = super.nativeAlarmOf(error);
@@ -22,7 +22,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     ]);
     await super.onConnected();
     await Promise.all([this.readParts('onConnected'), this.syncStatus('onConnected')]);
-    // If the answer got lost, its head has only been taken for homed.
+    // If the last answer got lost, the head was only assumed to be homed.
     void this.checkHome('onConnected');
     void this.renewHeight('onConnected');
   }
@@ -43,18 +43,21 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     await this.syncStatus('onActive');
   }
 
-  /** Meanwhile the machine may have been switched off and on again: the cloud takes a while to notice. */
+  /**
+   * For a change between LAN and cloud. Meanwhile the machine may have been switched off and on again, which the cloud only
+   * notices after a while.
+   */
   async onTransportChange(): Promise<void> {
     const phase = 'onTransportChange';
     const { localConnected } = this.ext.deviceInfo;
-    // A lid or key of which it doesn't tell now may have been closed or put back unheard.
+    // The lid may have been closed, or the key put back, without a report. So what the machine doesn't tell now is unknown.
     this.ext.addonStatus = {};
-    // Without power it answers none of them: one behind the other would take too long.
+    // All at once, as a machine without power answers none of these, and waiting for each in turn would take too long.
     await Promise.all([this.syncStatus(phase), this.readParts(phase), this.checkHome(phase)]);
     void this.renewHeight(phase);
-    // What another phone has switched off unheard would be shown as on. The cloud's copy, which was asked for before, may be old.
+    // Another phone may have switched something off unnoticed, and the cloud's copy, which was read before, may be old.
     void this.attempt(`${phase}: load device settings`, () => this.ext.deviceSettings.getSettings());
-    // A change that comes meanwhile starts nothing by itself.
+    // A change during these questions doesn't start them again by itself.
     if (this.ext.deviceInfo.localConnected !== localConnected) await this.onTransportChange();
   }
 
@@ -65,7 +68,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
   private async checkHome(phase: string): Promise<void> {
     await this.attempt(`${phase}: query homed`, async () => {
       const { origin, deviceCommandPort } = this.ext;
-      // Nothing else would tell that its head has lost its place.
+      // The machine doesn't report that its head has lost its place, so it is asked.
       const isHomed = () => askTwice(() => deviceCommandPort.hasHomed());
       if (origin.state !== 'homed' || (await isHomed()) || origin.state !== 'homed') return;
       origin.update({ isHomed: false });
@@ -86,7 +89,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     await this.attempt(`${phase}: load peripheral status`, async () => {
       let known: AddonStatus;
       let told: AddonStatus | null;
-      // What the machine has reported meanwhile, such as an opened lid, may be newer than its answer.
+      // Asked again if the machine has reported something meanwhile, such as an opened lid, which may be newer.
       do {
         known = ext.addonStatus;
         told = await ext.deviceCommandPort.getPeripheralStatus();
@@ -110,7 +113,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
         return;
       }
       const isUnseen = [undefined, 'IDLE', 'DISCONNECT'].includes(before);
-      // At work without a step: whoever connects meanwhile could not see its job, nor stop it.
+      // The machine works in an unknown step. Without a state, an app that connects now could neither show nor stop its job.
       const status = toState(mode) || (isUnseen && 'START_PROCESS');
       if (!status) return;
       this.log(`${phase}: processing status`, { mode, status, before });
@@ -118,11 +121,11 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     });
   }
 
-  /** A machine that only warns burns on, and nobody would see what there is to stop. */
+  /** After some alarms the machine burns on. Then its job must be shown again, so that the user can stop it. */
   async checkAlarmedJob(): Promise<void> {
     const { ext } = this;
     const isEnded = () => ext.connected && ext.deviceInfo.currentStatus === 'CANCEL_PROCESS';
-    // At the first look it may rest between two steps.
+    // At the first look, the machine may only rest between two steps.
     for (const ms of [STEP_REST_MS, LONGEST_REST_MS]) {
       await sleep(ms);
       if (!isEnded()) return;
@@ -131,13 +134,13 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
         const status = toState(mode);
         if (!isEnded() || terminalStages.includes(status)) return;
         if (status) ext.updateCurrentStatus(status);
-        // It may only have been slow to tell that it has stopped.
+        // The machine may only have been slow to report that it has stopped.
         ext.emit('STATE_DOUBTED', STEP_REST_MS);
       });
     }
   }
 
-  /** The rest of a connection does not wait for what the machine doesn't tell. */
+  /** Logs a failure, so that the other steps of a connection don't depend on this one. */
   private async attempt(step: string, run: () => Promise<unknown>): Promise<void> {
     try {
       await run();

@@ -4,12 +4,12 @@ import { standardWay } from '@/ext-framework/firmware/update-ways';
 import { COMMON_GATE_CODES, deviceGate } from '../wire/device-checks';
 import type { Lr310Ext } from './lr310-ext';
 
-/** The machine tells its old version for minutes after it has restarted. */
+/** For minutes after its restart, the machine still reports its old version. */
 export class Lr310Firmware extends FirmwareService {
   override way = { ...standardWay, oldAnswers: Number.POSITIVE_INFINITY };
 }
 
-/** The update as the native screens begin it; they follow it in `fmUpdateStatus`. */
+/** The update, as the native screens begin it. They follow it in `fmUpdateStatus`. */
 export class Lr310FirmwareUpdateRunner {
   constructor(private readonly ext: Lr310Ext) {}
 
@@ -30,7 +30,7 @@ export class Lr310FirmwareUpdateRunner {
     return this.ext.firmware.run.start();
   }
 
-  /** Fails when the machine does not come to tell its new version. */
+  /** Fails if the machine doesn't report its new version in time. */
   waitForVerify(): Promise<void> {
     return this.ext.firmware.run.verify();
   }

@@ -40,11 +40,11 @@ import { routeReport } from './report-routing';
 import { Lr310DeviceSettings } from './settings';
 
 export interface SabloContexts extends ExtContexts {
-  /** The record of the other model. */
+  /** The definition of the other model. */
   config?: SabloDefinition;
 }
 
-/** What is open, plugged in or inserted; a field is absent until the machine has told it. */
+/** What is open, plugged in or inserted. A field is missing until the machine has told it. */
 export interface AddonStatus {
   /** The lid is open. */
   gapStatus?: boolean;
@@ -53,7 +53,7 @@ export interface AddonStatus {
   [field: string]: unknown;
 }
 
-/** So long the state waits to hear of its task. */
+/** How long the app waits for the task that belongs to a state. */
 const TASK_MS = 2000;
 
 const SWITCH_KEYS = [
@@ -67,7 +67,7 @@ const SWITCH_KEYS = [
   'purifierTimeout',
 ];
 
-/** One Sablo. It has no page: the native screens make its programs and drive it. */
+/** One Sablo. It has no page: the native screens make its programs and control it. */
 export class Lr310Ext extends DeviceExt<LaserInfo> {
   declare config: SabloDefinition;
   declare apis: DeviceApis<WireEndpoint> | null;
@@ -93,7 +93,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   override events = new Lr310DeviceEvents(this);
   readonly checker = checker;
   override addonStatus: AddonStatus = {};
-  /** The task that the machine itself has named last; nothing until it is asked. */
+  /** The task that the machine has last named; undefined until it was asked. */
   private reportedTaskId?: string;
   private isSyncingTransport = false;
 
@@ -129,14 +129,14 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   // The connection.
 
-  /** The machine's record of itself tells its state, too. */
+  /** The machine's information contains its state, so the task has to be known before. */
   override async initDeviceInfo(droppedFields?: (keyof DeviceInfo)[]): Promise<LaserInfo> {
     const isNew = this.reportedTaskId === undefined || this.deviceInfo.currentStatus === 'DISCONNECT';
     if (isNew) await this.renewTask();
     return super.initDeviceInfo(droppedFields);
   }
 
-  /** One road may have lost reports, so the state is read anew on the other. */
+  /** When the LAN or the cloud comes or goes, reports may have got lost, so the state is read again. */
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const before = { local: this.deviceInfo.localConnected, cloud: this.deviceInfo.cloudConnected };
     super.onConnectStatusChange(localConnected, cloudConnected);
@@ -175,7 +175,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     this.updateUsedDevice({ currentStatus });
   }
 
-  /** Its laser gets warm for a job that is still on its way. */
+  /** The laser is warming up for a job that is still on its way. */
   get isWarmingAhead(): boolean {
     return this.processingJob.isWarmingAhead;
   }
@@ -191,11 +191,11 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   }
 
   /**
-   * Belongs ahead of a state that is read with a new connection: another phone may have given the machine its job, which
-   * the end of a frame would end.
+   * To be called before the state is read with a new connection. Another phone may have sent the machine a job, which the
+   * end of a frame would otherwise stop.
    */
   async renewTask(): Promise<void> {
-    // A job that was cancelled before it had a name has to be found without one.
+    // A job that was cancelled before it had a task has to be found without one.
     const { hasNamelessCancel, jobs } = this.delivery;
     if (this.reportedTaskId === '' && hasNamelessCancel && jobs.mayBeThere) return;
     const ask = () => withTimeout(this.getDeviceTaskId(), TASK_MS).catch(() => undefined);
@@ -205,7 +205,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     this.reportedTaskId ??= '';
   }
 
-  /** A machine that does not answer is still at what it has last reported. */
+  /** If the machine doesn't answer, its last report counts. */
   async getCurrentStatus(): Promise<string> {
     try {
       return toState((await this.deviceCommandPort.getMachineStatus()).mode);
@@ -220,7 +220,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     return (await this.askTask()) || (this.deviceInfo.taskId ?? '');
   }
 
-  /** Nothing when the machine does not answer. */
+  /** Undefined if the machine doesn't answer. */
   async askTask(): Promise<string | undefined> {
     try {
       const { taskId } = await this.deviceCommandPort.getDeviceConfigs();
@@ -237,7 +237,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     if (this.isInProcessing || isFraming) raiseCommonError(CommonError.BUSY);
   }
 
-  /** After a reset nothing that was known of its settings and its origin holds. */
+  /** After a reset, the known settings and the known origin are no longer true. */
   clearVolatileDeviceInfo(): void {
     this.updateDeviceInfo(Object.fromEntries(SWITCH_KEYS.map((key) => [key, undefined])));
     this.origin.forget();
@@ -269,7 +269,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   override get frame(): Lr310Frame {
     return this.walkBorder;
   }
-  /** The machine's own request would end a job, too. */
+  /** Doesn't use the machine's own request, as that would also end a job. */
   override stopWalkBorder(): Promise<void> {
     return this.frame.end();
   }
@@ -290,7 +290,10 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   continueProcessingAfterFlame(): void {
     this.confirmAfterFlame();
   }
-  /** While the job burns on, the alarm stays. A machine that has stopped by itself may refuse the cancel. */
+  /**
+   * The alarm goes only after the cancel, as until then the job burns on. A machine that has stopped by itself may refuse
+   * the cancel.
+   */
   async cancelProcessingAfterFlame(): Promise<void> {
     try {
       await this.deviceCommandPort.cancelProcessing();

@@ -8,7 +8,7 @@ import { isAlarmReport, mentions, parseReportFrame, type ReportData } from '../r
 import { toState } from '../states';
 import type { Lr310Ext } from './lr310-ext';
 
-/** The firmware spells it so. */
+/** Spelled as in the firmware. */
 const LINKED = 'CONNNECT';
 
 const WORK_EVENTS = [
@@ -45,7 +45,7 @@ const statusHandlers: Readonly<Partial<Record<string, Handler>>> = {
 function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
   const frameState = mentions(info, 'framing') && !ext.isWorkPrepare ? FRAME_STATES[type] : undefined;
   const isJob = mentions(info, 'working');
-  // It may be either: the machine is asked.
+  // The report names neither a job nor a frame, so the machine is asked.
   if (!isJob && !mentions(info, 'framing')) ext.emit('STATE_DOUBTED', 0);
   const state = frameState ?? (isJob ? toState(type) : undefined);
   if (!state) return;
@@ -54,7 +54,7 @@ function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
 }
 
 const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
-  /** After any other word the machine is asked for its lid when that matters. */
+  /** With any other word the lid's state is unknown, and the machine is asked when it matters. */
   GAP: (ext, { type }) =>
     ext.updateAddonStatus({ gapStatus: ['OPEN', 'CLOSE'].includes(type) ? type === 'OPEN' : undefined }),
   MACHINE_LOCK: (ext, { type }) => ext.updateAddonStatus({ UsbKeyLockStatus: type === 'CLOSE' }),
@@ -65,7 +65,7 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   BUTTON(ext, { type }) {
     if (type === 'PRESS_DOWN') ext.focus.notePanelButtonPressed();
   },
-  /** Another phone may have renamed it. */
+  /** Another phone may have renamed the machine. */
   MACHINE_INFO(ext, { info }) {
     const { deviceName } = isRecord(info) ? info : {};
     if (typeof deviceName === 'string' && deviceName) ext.updateDeviceInfo({ deviceName, name: deviceName });
@@ -83,7 +83,7 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   },
 };
 
-/** As a rule the machine has stopped by itself, so its job counts as cancelled, also one that is still on its way. */
+/** Usually the machine has stopped by itself, so its job counts as cancelled, even one that is still on its way. */
 function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
   const alarm: AlarmRecord = alarmRecords[module]!;
   const faqUrl = module === 'FIRE_RECOGNITION' ? ext.config.supportUrls?.fire : undefined;

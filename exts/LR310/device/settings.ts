@@ -8,7 +8,7 @@ import { toNumber } from '../focus/thickness';
 import { deviceGate } from '../wire/device-checks';
 import type { Lr310Ext } from './lr310-ext';
 
-/** A field is absent as long as it is not known: never "off". */
+/** Unknown settings are left out, so that they don't count as "off". */
 export interface SettingsSnapshot {
   flameAlarm?: boolean;
   stopMove?: boolean;
@@ -29,7 +29,7 @@ export function toFlag(value: unknown): boolean | undefined {
   return typeof value === 'string' ? WORDS[value.trim().toLowerCase()] : undefined;
 }
 
-/** The machine stops when it is moved, unless it is worked by hand. */
+/** Whether the machine stops when it is moved. It doesn't while it is worked by hand. */
 function isStoppedByMoves(mode: unknown): boolean | undefined {
   const word = typeof mode === 'string' ? mode.trim() : '';
   return word ? word === 'NORMAL' : undefined;
@@ -66,7 +66,7 @@ export function switchToConfigPatch(name: string, isOn: boolean): Record<string,
 
 /** The switches of the native settings page. */
 export class Lr310DeviceSettings {
-  /** By switch. The question ahead of a write may be answered late, and what was wished since would be undone. */
+  /** One queue for each switch. The check before a write may be answered late, and the write would then undo a newer one. */
   private readonly writes = new Map<SwitchName, AsyncQueue>();
 
   constructor(private readonly ext: Lr310Ext) {}
@@ -76,7 +76,7 @@ export class Lr310DeviceSettings {
     let configs: Record<string, unknown>;
     try {
       configs = await askTogether(ext, async () => {
-        // That of its job comes with the reports.
+        // The task comes with the reports.
         const { taskId: _, ...settings } = await ext.deviceCommandPort.getDeviceConfigs();
         return settings;
       });
@@ -96,7 +96,7 @@ export class Lr310DeviceSettings {
     const queue = this.writes.get(name) ?? new AsyncQueue();
     this.writes.set(name, queue);
     await queue.pushAsync(async () => {
-      // The open lid may be what holds the machine: who is there can always switch its check off.
+      // The open lid may be what holds the machine, so in the LAN its check can always be switched off.
       const isLidFreed = name === 'gapCheck' && !isOn && !isCloudOnlyLink(ext);
       if (!isLidFreed) await this.assertAllowed(name);
       await this.write(name, isOn);
@@ -124,7 +124,7 @@ export class Lr310DeviceSettings {
     }
   }
 
-  /** Takes back a switch that the screen has flipped ahead. */
+  /** Shows the stored value again after the screen has already moved the switch. */
   private showStored(): void {
     this.ext.updateDeviceInfo({});
   }

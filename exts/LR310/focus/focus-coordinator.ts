@@ -8,19 +8,19 @@ import { deviceGate } from '../wire/device-checks';
 import { FocusWait } from './focus-wait';
 import { PLANE_Z, thicknessToZ } from './thickness';
 
-/** So far from its target the head may stand, in mm. */
+/** How far from its target the head may stand, in mm. */
 const Z_TOLERANCE = 0.5;
 
-/** The machine knows where its head stands, at the plane or elsewhere, or it doesn't. */
+/** After a homing, the machine knows where its head stands (at the plane or elsewhere), or no longer knows it. */
 export type HomingEnd = 'atPlane' | 'elsewhere' | 'lost';
 
 export interface FocusHooks {
-  /** `z` is where the head stands, if it tells. */
+  /** `z` is where the head stands, if the machine tells it. */
   onOriginSettled(end: HomingEnd, z?: number): void;
   onHomingStarted(): void;
 }
 
-/** Moves the head, and waits for what the machine reports: late reports of older moves must not count. */
+/** Moves the head, and waits for the report of its end. Late reports of earlier moves don't count. */
 export class Lr310FocusCoordinator {
   private wait?: FocusWait;
 
@@ -29,7 +29,7 @@ export class Lr310FocusCoordinator {
     private readonly hooks: FocusHooks,
   ) {}
 
-  /** A machine that does not tell is not sent through a needless homing. */
+  /** If the machine doesn't answer, the head counts as homed, to avoid a needless homing. */
   async isHomed(): Promise<boolean> {
     try {
       return await this.ext.deviceCommandPort.hasHomed();
@@ -39,7 +39,7 @@ export class Lr310FocusCoordinator {
     }
   }
 
-  /** Completes once the machine has accepted it; how the homing ends comes as an origin message. */
+  /** Settles once the machine has accepted the homing. Its result follows as an origin message. */
   async initOrigin(): Promise<void> {
     const wait = await this.openFocusWait('focus.initOrigin', true);
     void this.settleOrigin(wait);
@@ -47,7 +47,7 @@ export class Lr310FocusCoordinator {
       await this.ext.deviceCommandPort.moveFocusTo({ z: PLANE_Z, autoHome: true });
     } catch (error) {
       this.log('initOrigin send failed', failureText(error), { settled: wait.settled });
-      // The machine has reported the outcome before its answer was missed. One that is lost has reported none.
+      // The answer got lost, but the machine has already reported the result. "aborted" only means that it was lost.
       if (wait.settled && (await wait.outcome) !== 'aborted') return;
       wait.settle('aborted');
       raiseCommonError(LR310_BRIDGE_ERRORS.FOCUS_CONTROL_FAILED);
@@ -61,13 +61,13 @@ export class Lr310FocusCoordinator {
     if (outcome === 'aborted') return;
     const { device } = this.ext;
     const reached = outcome === 'finished' ? await this.verifyZ(PLANE_Z) : { ok: false };
-    // One that is lost meanwhile may come back without its home.
+    // A machine that was disconnected meanwhile may have lost its home.
     if (this.ext.device !== device) return;
     const missed = wait.sawStarted || wait.homeFinished ? 'elsewhere' : 'lost';
     this.hooks.onOriginSettled(reached.ok ? 'atPlane' : missed, reached.z);
   }
 
-  /** Completes when the head has arrived. The second of two taps would break off the first, and take its end for its own. */
+  /** Settles when the head has arrived. A second tap shares the first move, as another one would break that off. */
   focusToThickness(thickness: unknown): Promise<void> {
     return this.focusTo(String(thicknessToZ(thickness)));
   }
@@ -85,7 +85,7 @@ export class Lr310FocusCoordinator {
       }
     }
     const outcome = await wait.outcome;
-    // The user has set the focus by hand, which is no fault of the machine.
+    // The user has set the focus by hand, so the machine is not at fault.
     if (wait.panelPressed) raiseCommonError(LR310_BRIDGE_ERRORS.FOCUS_ABORTED_BY_PANEL);
     if (outcome !== 'finished' || !(await this.verifyZ(z)).ok) {
       this.log('focus failed', { outcome, z });
@@ -99,7 +99,7 @@ export class Lr310FocusCoordinator {
     if (this.wait?.take(outcome) === false) this.log('outcome of a former move dropped', outcome);
   }
 
-  /** From now on every outcome belongs to this move. */
+  /** From now on, every reported end belongs to this move. */
   noteFocusStarted(): void {
     if (this.wait) Object.assign(this.wait, { staleDone: 0, sawStarted: true });
   }
@@ -128,15 +128,15 @@ export class Lr310FocusCoordinator {
     return this.wait?.isInitOrigin ?? false;
   }
 
-  /** Nothing else begins while the machine is asked whether it is free. */
+  /** Asks whether the machine is free. Nothing else may begin meanwhile. */
   private async openFocusWait(tag: string, isInitOrigin: boolean): Promise<FocusWait> {
     const { ext } = this;
     if (ext.isInitiatingOrigin || ext.turns.isAt('make')) raiseCommonError(LR310_BRIDGE_ERRORS.DEVICE_BUSY);
-    // The machine stops the move before it by itself.
+    // Begins at once, as the machine stops the move before this one by itself.
     const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
     try {
       await deviceGate(ext, { tag });
-      // Its user may have left it meanwhile.
+      // The user may have left the machine meanwhile.
       run.signal.throwIfAborted();
     } catch (error) {
       await run.end();
@@ -152,7 +152,7 @@ export class Lr310FocusCoordinator {
     return wait;
   }
 
-  /** When the head does not tell where it stands, its report decides. */
+  /** Whether the head has reached its target. If the machine doesn't tell, its report of the end counts. */
   private async verifyZ(target: number): Promise<{ ok: boolean; z?: number }> {
     try {
       const z = await this.ext.deviceCommandPort.getFocusCoord();

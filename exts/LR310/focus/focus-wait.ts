@@ -2,7 +2,7 @@ import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 
 const OUTCOME_MS = 60_000;
 
-/** How a move of the head ended, or why nobody waits for its end any more. */
+/** How a move of the head has ended, or why its end is no longer waited for. */
 export type FocusOutcome = 'finished' | 'stopped' | 'timeout' | 'superseded' | 'aborted';
 
 /** The one move of the head whose end is waited for. */
@@ -19,7 +19,7 @@ export class FocusWait {
 
   constructor(
     readonly isInitOrigin: boolean,
-    /** So many reports of an end still belong to the moves before it. */
+    /** How many reports of an end still belong to earlier moves. */
     public staleDone: number,
     onSettled: (wait: FocusWait) => void,
   ) {
@@ -36,7 +36,7 @@ export class FocusWait {
     return true;
   }
 
-  /** The machine reports the end of a move. False when that was an older one. */
+  /** For the machine's report that a move has ended. Answers false if that was an earlier one. */
   take(outcome: 'finished' | 'stopped'): boolean {
     return this.report.take(outcome);
   }

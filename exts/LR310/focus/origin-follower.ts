@@ -1,13 +1,13 @@
 import type { Logger } from '@/common/log';
 import type { HomingEnd } from './focus-coordinator';
 
-/** How long after its first stage a homing may begin to raise the head. */
+/** After its first stage, a homing may begin to raise the head within this time, in ms. */
 const PROBE_MS = 1500;
 const RISE_MS = 60_000;
 
 export interface OriginFollowerOptions {
   onSettled(end: HomingEnd): void;
-  /** Answers what stops the timer. */
+  /** Returns the function that stops the timer. */
   startTimer(run: () => void, ms: number): () => void;
   logger: Pick<Logger, 'log'>;
 }

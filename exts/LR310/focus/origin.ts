@@ -7,11 +7,11 @@ import { PLANE_Z, zToThickness } from './thickness';
 
 export type OriginState = 'homing' | 'homed' | 'notHomed';
 
-/** Whether the machine knows where its head stands, and what tells the native screens. */
+/** Keeps whether the machine knows where its head stands, and tells the native screens. */
 export class Lr310Origin {
   isInitiated = false;
   isInitiating = false;
-  /** Of the head, as it was last told. */
+  /** The last reported height of the head. */
   private height?: number;
   readonly focus: Lr310FocusCoordinator;
   private readonly follower: Lr310OriginFollower;
@@ -58,16 +58,16 @@ export class Lr310Origin {
     this.ext.emitExtMsg('ext:laserHead:z', { z, thickness: zToThickness(z)! });
   }
 
-  /** While nobody heard of it, the head may have been moved at the machine or by another phone. */
+  /** While the machine was disconnected, its head may have been moved by hand or by another phone. */
   async renewHeight(): Promise<void> {
     const { height, ext } = this;
     if (height === undefined || this.state !== 'homed') return;
     const z = await ext.deviceCommandPort.getFocusCoord();
-    // What it has reported meanwhile is newer.
+    // What the machine has reported meanwhile is newer.
     if (z !== height && this.height === height) this.tellHeight(z);
   }
 
-  // What the machine reports of its head. A homing that was started elsewhere is followed first.
+  // The machine's reports about its head. If a homing was started elsewhere, they may belong to that.
 
   followHoming(type: 'AXIS_HOME_STARTED' | 'AXIS_HOME_FINISHED'): void {
     const isStart = type === 'AXIS_HOME_STARTED';
@@ -82,7 +82,7 @@ export class Lr310Origin {
       this.update({ isHomed: false, isHoming: true });
       this.focus.noteHomeFinished();
     } else if (this.focus.isMoving) {
-      // It was homed on the way to a height of the app's, and what follows is the end of that move.
+      // The head was homed on its way to a height that the app has ordered. The end of that move still follows.
       this.settle('elsewhere');
     } else {
       this.follower.noteFirstStageFinished();
@@ -95,14 +95,14 @@ export class Lr310Origin {
 
   followEnd(outcome: 'finished' | 'stopped'): void {
     if (this.follower.noteSecondStageDone(outcome)) {
-      // Another phone may have had it homed on the way to a height of its own.
+      // Another phone may have homed the head on the way to a height of its own.
       if (outcome === 'finished') this.tellRealHeight();
       return;
     }
     const isLost = outcome === 'stopped' && this.isInitiating && !this.follower.isFollowing;
     if (isLost && !this.focus.isInitOriginInFlight()) this.settle('lost');
     this.focus.resolveFocusCmd(outcome);
-    // Stopped on its way, it stands at no height that anybody has chosen.
+    // A head that was stopped on its way stands at a height that nobody has chosen.
     if (outcome === 'stopped' && !this.focus.isMoving) this.tellRealHeight();
   }
 

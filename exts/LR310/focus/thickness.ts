@@ -1,6 +1,6 @@
-/** The height of the head that focuses on the bare plane, in mm. Homing ends there. */
+/** The head's height at which it focuses on the bare plane, in mm. Homing ends there. */
 export const PLANE_Z = 23.5;
-/** Of the material, in mm. */
+/** The thickest material, in mm. */
 const MOST_THICKNESS = 113;
 
 const toTenth = (value: number) => Math.round(value * 10) / 10;

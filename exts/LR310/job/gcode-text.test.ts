@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { needsPreheat, readJob } from './gcode-text';
 
-/** The programs are read in pieces of so many bytes. */
+/** The programs are read in pieces of this many bytes. */
 const PIECE = 2 ** 20;
 
 test.each([

@@ -4,7 +4,7 @@ import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { Lr310Ext } from '../device/lr310-ext';
 
-/** Where the program may lie for the file service, whose paths begin in the app's data folder. */
+/** The paths at which the file service may find the program, as its own begin in the app's data folder. */
 function candidatePaths(path: string, appDataPath: string): string[] {
   const home = `${appDataPath}/`;
   const files = path.indexOf('/files/');
@@ -18,8 +18,8 @@ function candidatePaths(path: string, appDataPath: string): string[] {
 }
 
 /**
- * The program that the machine is asked to send. Nothing for a file that is missing or empty. The native side writes it
- * where it likes; but in its usual place the program of another machine may lie by now.
+ * The program that the native side wants to send; undefined if the file is missing or empty. It may lie anywhere. But in the
+ * usual place another machine's program may lie by now, so there the prepared job is taken.
  */
 export function readJob(ext: Lr310Ext, path: string): Promise<Blob | undefined> {
   if (!candidatePaths(path, ext.appDataPath).includes(GcodeFileLayout.gcodePath))
@@ -38,7 +38,7 @@ export function readJob(ext: Lr310Ext, path: string): Promise<Blob | undefined> 
 async function readProgram(ext: Lr310Ext, path: string): Promise<Blob | undefined> {
   const { fileHelper, appDataPath } = ext;
   const candidates = candidatePaths(path, appDataPath);
-  // That of a photo is large: as one text it would keep the page from everything else, a cancel too.
+  // The program of a photo is large. Read as one text, it would block the page, and with it even a cancel.
   const ways = [
     (candidate: string) => fileHelper.readBlob(candidate),
     async (candidate: string) => new Blob([(await fileHelper.readString(candidate)) ?? '']),
@@ -72,5 +72,5 @@ async function hasLine(program: Blob, pattern: RegExp): Promise<boolean> {
   return pattern.test(begun);
 }
 
-/** The job needs the infrared laser warm. */
+/** Whether the job needs the infrared laser to be warm. */
 export const needsPreheat = (program: Blob): Promise<boolean> => hasLine(program, /^[^\S\n]*G22[^\S\n]*$/m);

@@ -10,17 +10,17 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
     super(lr310Ext, '[lr310-加工状态机]');
   }
 
-  /** It also starts a job that was uploaded to wait. */
+  /** Also starts a job that was uploaded without a start. */
   override doContinueProcess(): Promise<void> {
     return this.doStartProcess();
   }
   override async doStartProcess(taskId?: string): Promise<void> {
     const { lr310Ext: ext } = this;
-    // Its lid is not known then, and would be blamed.
+    // Otherwise the lid, whose state is unknown then, would be blamed.
     if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
-    // Its user may have taken the key out since the upload, to keep the machine from it.
+    // The user may have taken the key out since the upload, so that the machine can't start.
     if (ext.addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
-    // With the check of its lid switched off it would burn on below an open one, with a hand there.
+    // With the check of the lid switched off, the job would go on below an open lid, where somebody may have a hand.
     const isUnchecked = toFlag(ext.deviceInfo.gapCheck) === false && ext.addonStatus.gapStatus !== false;
     if (isUnchecked && this.ownPause.isOthers) assertInLan(ext);
     await ext.deviceCommandPort.startProcessing(taskId);
@@ -34,12 +34,12 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
     const told = await ext.askTask();
     this.isTaskUntold = told === undefined;
     const taskId = told || (ext.deviceInfo.taskId ?? '');
-    // The machine may have answered ahead of an upload that has begun since.
+    // An upload may have begun since the machine answered.
     if (taskId && !this.uploadInFlight && this.activeTaskId === activeTaskId) this.updateState({ taskId });
     return taskId;
   }
 
-  // The way of an upload, which the job uploader goes.
+  // The stages of an upload, which the job's sender calls.
 
   beginUploadLifecycle(taskId: string): void {
     const { instanceId, deviceInfo } = this.lr310Ext;

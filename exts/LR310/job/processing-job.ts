@@ -20,7 +20,7 @@ const FRAMING = 'frame_working';
 const FRAME_STOP_POLL_MS = 500;
 const FRAME_STOP_POLLS = 20;
 const WARM_POLL_MS = 3000;
-/** The machine still takes in the file before. */
+/** The machine's code while it is still receiving the file before. */
 const RECEIVER_BUSY = -6;
 
 export interface UploadResult {
@@ -49,24 +49,24 @@ const lidRefusal: UploadResult = {
   code: seriesCheckCodeMap.gapClose,
 };
 
-/** Without a task of the phone's the job is known by when it was made. */
+/** If the phone has no task for the job, the time identifies it. */
 export const generateLocalTaskId = (extId: string, snCode = '') =>
   [extId, snCode, Date.now()].filter(Boolean).join('_');
 
-/** Brings programs of the native side to the machine. */
+/** Sends programs of the native side to the machine. */
 export class Lr310ProcessingJob {
   private inflight?: UploadAttempt;
-  /** What the machine had named when its laser was to get warm for the job that is on its way. */
+  /** The task that the machine had named when its laser was told to warm up for the job on its way. */
   private taskBeforeHeat?: string;
 
   constructor(private readonly ext: Lr310Ext) {}
 
-  /** With that the machine may name its last task for the first time. */
+  /** While it warms up, the machine may name its last task for the first time. */
   get isWarmingAhead(): boolean {
     return this.taskBeforeHeat === '' || this.taskBeforeHeat === this.ext.delivery.taskAtWork;
   }
 
-  /** Tells what an upload would be refused for, and changes nothing. */
+  /** Answers why an upload would be refused, and changes nothing. */
   async precheckUpload({
     ignoredKeys = [],
   }: {
@@ -78,7 +78,7 @@ export class Lr310ProcessingJob {
     if (isCloudOnlyLink(ext)) return refuse(CommonError.CLOUD_ONLY);
     if (ext.addonStatus.UsbKeyLockStatus === false) return refuse(CommonError.NO_KEY_LOCK);
     const { ready, mode } = await probeDeviceReadiness(ext);
-    // The upload ends a frame first.
+    // A frame is no obstacle, as the upload ends it first.
     if (!ready && mode !== FRAMING) {
       return refuse(mode === 'error' ? LR310_BRIDGE_ERRORS.DEVICE_ERROR : LR310_BRIDGE_ERRORS.DEVICE_BUSY);
     }
@@ -89,7 +89,7 @@ export class Lr310ProcessingJob {
     return !ignoredKeys.includes('gapClose') && (await isLidInTheWay(this.ext));
   }
 
-  /** A newer upload or a cancel ends it at whatever step it is. */
+  /** A newer upload or a cancel ends this one at any step. */
   async uploadJob({
     gcodePath,
     taskId,
@@ -100,7 +100,7 @@ export class Lr310ProcessingJob {
     const upload = ext.delivery.beginJob();
     this.inflight = upload;
     try {
-      // Whatever is prepared from now on is another job.
+      // Read now, as whatever is prepared later is another job.
       const gcode = await readJob(ext, gcodePath);
       await this.stopFramingFirst(upload);
       upload.throwIfCancelled();
@@ -158,7 +158,10 @@ export class Lr310ProcessingJob {
     if (upload.isNewest) processManager.completeUploadLifecycle();
   }
 
-  /** Since the checks somebody may have opened the lid. The machine would keep a job that has failed. */
+  /**
+   * Called right before the order, as somebody may have opened the lid since the checks. A job that fails after it would
+   * stay on the machine.
+   */
   assertMayStart(mayBeOpen = false): void {
     const { addonStatus, deviceInfo } = this.ext;
     if (addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
@@ -166,7 +169,7 @@ export class Lr310ProcessingJob {
     if (isOpen && !mayBeOpen) raiseCommonError(lidOpened);
   }
 
-  /** True when an upload was on its way. */
+  /** Answers whether an upload was on its way. */
   abortInflightUpload(reason: string): boolean {
     const { inflight } = this;
     this.inflight = undefined;
@@ -178,7 +181,7 @@ export class Lr310ProcessingJob {
     return this.ext.frame.start(gcode, { loop });
   }
 
-  /** When the frame does not end in time, the check decides. */
+  /** If the frame doesn't end in time, the check after this refuses the upload. */
   private async stopFramingFirst(upload: UploadAttempt): Promise<void> {
     const { ext } = this;
     const port = ext.deviceCommandPort;
@@ -197,19 +200,19 @@ export class Lr310ProcessingJob {
     }
   }
 
-  /** The machine warms its infrared laser up before the job. */
+  /** Has the machine warm up its infrared laser before the job. */
   private async applyPreheat(needPreheat: boolean): Promise<void> {
     const { ext } = this;
     const port = ext.deviceCommandPort;
-    // It may still get warm for the upload that this one replaces.
+    // The laser may still be warming up for the upload that this one replaces.
     this.taskBeforeHeat = needPreheat || this.isWarmingAhead ? ext.delivery.taskAtWork : undefined;
     const log = (error: unknown) => ext.logInfo('[processing-upload] preheat', failureText(error));
-    // Cold, it would mark the first parts too faintly.
+    // A cold laser would mark the first parts too faintly.
     await askTwice(() => port.setDeviceConfigs({ needPreheat })).catch(log);
     if (needPreheat) await port.setLightSource('red').catch(log);
   }
 
-  /** Nothing else tells that a laser has left off which got warm for a job that has failed. */
+  /** After a failed job, the machine doesn't report when its laser stops warming up. */
   private async askUntilCool(): Promise<void> {
     const { ext } = this;
     const isWarm = () => ext.connected && ext.deviceInfo.currentStatus === 'HEAT_STARTED';
@@ -232,7 +235,7 @@ function toBridgeFailure(error: unknown): unknown {
   }
   if (code !== undefined || isOrderWithdrawn(error)) return error;
   const { code: failed, msg } = LR310_BRIDGE_ERRORS.UPLOAD_JOB_FAILED;
-  // The user has to know that the machine may still begin, or why it does not.
+  // These say that the machine may still begin, or why it doesn't, which the user has to know.
   const isTold = error instanceof UnansweredError || isOrderLapsed(error);
   return { code: failed, message: isTold ? error.message : msg };
 }

@@ -3,7 +3,7 @@ import { deviceExceptions } from '../alarms';
 
 const files = catalogueOf(import.meta.glob('./*/*.json', { eager: true, import: 'default' }));
 
-/** Support needs the code; the firmware's makers have no more to say of them. */
+/** Each text gets the code for support, as nothing more is known about these alarms. */
 export const sabloMessages: MessageCatalogue = Object.fromEntries(
   Object.entries(files).map(([locale, texts]) => [
     locale,

@@ -12,7 +12,7 @@ export function toHours(seconds: unknown): number {
   return Number.isNaN(value) ? 0 : Math.round(value / 360) / 10;
 }
 
-/** The firmware tells the version of the whole, or only that of its laser service. */
+/** Some firmware only tells the version of its laser service. */
 export function versionOf(firmware: unknown): string {
   const { package_version: whole, laserservice: service } = recordOf(firmware);
   return String(whole || service || '');
@@ -82,7 +82,7 @@ export function readWlanAddress(interfaces: { iface?: string; ip?: string }[] = 
 
 export const mergeAnswers = (answers: Answer[]): Answer => Object.assign({}, ...answers);
 
-/** Nothing for a part that does not tell its state. */
+/** Empty if the part doesn't tell its state. */
 export const readPart =
   (field: string) =>
   ({ state }: Answer = {}): Answer =>
@@ -95,7 +95,7 @@ export const readPurifier = ({ current, exist, power, state }: Answer = {}): Ans
   purifierState: state,
 });
 
-/** What the cloud last heard of the machine, by the topic of the report. */
+/** What the cloud has last heard from the machine, by the topic of the report. */
 export const readCloudCopy =
   (ext: Lr310Ext) =>
   (answer: Answer): Answer => {
@@ -108,7 +108,7 @@ export const readCloudCopy =
       }
       const { info: config } = recordOf(attribute['/device/config']);
       const { type: lock } = recordOf(attribute['/machine_lock/status']);
-      // It may come late: what the machine itself has told is newer.
+      // The cloud may answer late, so what the machine itself has told counts more.
       const isKnown = ext.addonStatus.UsbKeyLockStatus !== undefined;
       if (typeof lock === 'string' && !isKnown) ext.updateAddonStatus({ UsbKeyLockStatus: lock === 'CLOSE' });
       const { worktime, worktimes, standbyTime } = info;

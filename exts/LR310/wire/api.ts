@@ -45,7 +45,7 @@ const DELAY_NAMES = [
   'dotLocationFinish',
 ];
 
-/** What host and framework ask beside the command port. */
+/** The requests of the host and the framework, which don't go through the command port. */
 type HostRequest =
   | 'configWifi'
   | 'executeBind'
@@ -80,7 +80,7 @@ const readConfigs = (name: Entry['name'], fields: Fields): Entry => ({
   ...fields,
 });
 
-/** Answers whatever the machine says: a failure only counts where the request itself fails. */
+/** Gives this answer whatever the machine says: only a failed request counts as a failure. */
 const always = (answer: object) => () => answer;
 
 const contentOf = (data: unknown): unknown =>
@@ -95,7 +95,7 @@ function sendProgram(request: DeviceRequest): DeviceRequest {
   return { ...request, data: new Blob(isContent ? [content as BlobPart] : []) };
 }
 
-/** From here on the machine may begin, so whoever waits for the order hears of it first. */
+/** From this step on the machine may begin, so the caller is told before. */
 function sendOrder(choose: (fields: Record<string, unknown>) => Record<string, unknown>) {
   return (request: DeviceRequest): DeviceRequest => {
     announceOrder(request);
@@ -105,7 +105,7 @@ function sendOrder(choose: (fields: Record<string, unknown>) => Record<string, u
 
 interface ProgramOrder {
   filename: string;
-  /** What tells the machine what to do with the file. */
+  /** The request that tells the machine what to do with the file. */
   order: Omit<ApiEntry, 'name'>;
 }
 
@@ -155,7 +155,7 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
       ],
       transformResult: mergeAnswers,
     },
-    // The firmware spells it so.
+    // Spelled as in the firmware.
     put('motionDelayTime', '/motion_control/paramter'),
     {
       name: 'getMotionDelayTimeData',

@@ -16,7 +16,7 @@ import {
   wireEndpointNames as wire,
 } from './wire';
 
-/** The head moves to a new focus so fast, in mm a minute. */
+/** The speed at which the head moves to a new focus, in mm/min. */
 const FOCUS_SPEED = 300;
 
 export interface JobUpload {
@@ -33,7 +33,7 @@ export interface JobUpload {
 
 export interface FrameProgram {
   gcode: string;
-  /** Goes round until it is stopped, by default. */
+  /** The frame is repeated until it is stopped, by default. */
   loop?: boolean;
   onOrder?: OnWhole;
 }
@@ -41,7 +41,7 @@ export interface FrameProgram {
 const shareOf = ({ progress, loaded = 0, total }: { progress?: number; loaded?: number; total?: number }) =>
   progress ?? (total ? loaded / total : 0);
 
-/** Everything that the services ask of the machine. What ends or holds its work goes by the job delivery. */
+/** All requests to the machine, except stops and pauses, which go through the job delivery. */
 export function createDeviceCommandPort(ext: Lr310Ext) {
   const ask = (endpoint: WireEndpoint, request?: DeviceRequest) => invokeWireEndpoint(ext, endpoint, request);
 
@@ -114,7 +114,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
     /** Starts the job that waits on the machine, or goes on with a paused one. */
     startProcessing(taskId?: string): Promise<void> {
       const start = async () => {
-        // Behind its checks it may have waited for a slow answer, or for a stop.
+        // After the checks, this may have waited for a slow answer or for a stop.
         ext.processingJob.assertMayStart();
         await command(wire.START_PROCESS);
       };

@@ -11,7 +11,7 @@ import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { type MachineStatus, toState } from '../states';
 
-/** For less a machine may tell to be idle between two steps of its job. */
+/** For less time than this, a machine may report that it is idle between two steps of its job. */
 const REST_MS = 2500;
 const IDLE_MODES = ['idle', 'finish_process', 'cancel_process', 'mode_change'];
 const ERROR_MODE = 'error';
@@ -25,14 +25,17 @@ export interface GateOptions {
   requiresLocal?: boolean;
   /** The action needs the key in the machine's lock. */
   checkUsbKeyLock?: boolean;
-  /** Whether an error state refuses by a code of its own. */
+  /** Whether an error state is refused with a code of its own. */
   checkError?: boolean;
   codes?: Partial<Record<'notConnected' | 'cloudOnly' | 'deviceError' | 'deviceBusy', CommonErrorEntry>>;
 }
 
 export const COMMON_GATE_CODES = { notConnected: CommonError.DISCONNECTED, deviceBusy: CommonError.BUSY };
 
-/** What the machine is at. By its first word a job that goes on could pass for ended. */
+/**
+ * Asks for the machine's state. If it says that it is idle during a job, it is asked again, as it may only rest between two
+ * steps.
+ */
 export async function askStatus(ext: Lr310Ext): Promise<MachineStatus> {
   const port = ext.deviceCommandPort;
   const status = await port.getMachineStatus();
@@ -41,13 +44,13 @@ export async function askStatus(ext: Lr310Ext): Promise<MachineStatus> {
   return port.getMachineStatus();
 }
 
-/** The same ahead of an action. */
+/** The same before an action. Also corrects the known state. */
 export async function readMachineMode(ext: Lr310Ext, tag: string) {
   const { currentStatus: before } = ext.deviceInfo;
   try {
     const { mode } = await askStatus(ext);
     const isNews = isIdleMode(mode.toLowerCase()) && ext.deviceInfo.currentStatus === before;
-    // The end of its job was not heard: a frame would pass for that.
+    // The end of the job was missed: the next frame would pass for that job.
     if (isNews && isProcessingState(ext)) ext.updateCurrentStatus(toState(mode));
     return { mode: mode.toLowerCase(), statusKnown: true };
   } catch (error) {
@@ -65,8 +68,8 @@ export async function probeDeviceReadiness(
 }
 
 /**
- * Stands before whatever moves the machine, writes to it or starts a job. Fails with the record of the refusal. Of a
- * machine that does not tell what it is at its last report counts.
+ * Stands before everything that moves the machine, writes to it or starts a job. Fails with the record of the refusal. If
+ * the machine doesn't tell its state, its last report counts.
  */
 export async function deviceGate(
   ext: Lr310Ext,
@@ -87,7 +90,7 @@ export async function deviceGate(
     ext.logInfo(`[${tag}] blocked: usb key lock not inserted`);
     raiseCommonError(CommonError.NO_KEY_LOCK);
   }
-  // While the firmware is on its way to it, the machine calls itself idle.
+  // While it is receiving firmware, the machine reports that it is idle.
   if (ext.firmware?.lock.isHeld) raiseCommonError(deviceBusy);
   const { mode, statusKnown } = await readMachineMode(ext, tag);
   if (checkError !== false && mode === ERROR_MODE) raiseCommonError(deviceError);

@@ -26,7 +26,7 @@ export const wireEndpointNames = {
 } as const;
 export type WireEndpoint = (typeof wireEndpointNames)[keyof typeof wireEndpointNames];
 
-/** The machine's answer is none, or not what was asked for. */
+/** The machine has not answered, or not with what was asked for. */
 export class WireCallError extends Error {
   override readonly name = 'WireCallError';
 
@@ -66,7 +66,7 @@ export function expectObject(endpoint: string, value: unknown): Record<string, u
 
 export const objectOrNull = (value: unknown) => (isRecord(value) ? value : null);
 
-/** Steps that run as one answer with a list, which has been checked already. */
+/** Fails if the answer contains an error. Steps that run as one answer with a list, which was already checked. */
 export function assertDeviceOk(endpoint: string, value: unknown): void {
   if (!isRecord(value)) return;
   const { code, result } = value;
@@ -76,7 +76,7 @@ export function assertDeviceOk(endpoint: string, value: unknown): void {
   if (result === 'error') throw new WireCallError(endpoint, 'device returned result=error');
 }
 
-/** The machine may refuse settings in its answer. */
+/** The machine may answer a request normally, and refuse the settings in that answer. */
 export const settingsForm: SettingsForm = {
   ...userConfig,
   assertTaken: (answer) => assertDeviceOk(wireEndpointNames.SET_CONFIGS, answer),

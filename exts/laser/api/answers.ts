@@ -11,7 +11,7 @@ export const HOUR = 3_600_000;
 
 export const contentIdOf = ({ config }: SabloMaxDevice) => String(config.firmwareContentId);
 
-/** By a word that nobody knows it works all the same: whoever connects meanwhile could not see its job, nor stop it. */
+/** In an unknown sub-mode the machine counts as working: otherwise its job could be neither seen nor stopped. */
 export const readRunningStatus =
   (ext: SabloMaxDevice) =>
   (status: RunningStatus = {}): LaserInfo => {
@@ -19,26 +19,26 @@ export const readRunningStatus =
     const { mode, subMode } = status.curMode ?? {};
     if (mode !== 'Work' || told.currentStatus) return told;
     if (subMode === 'error') return { currentStatus: 'error' };
-    // Without a state a job that burns would pass for none, and its flame for a reflection.
+    // Without a state, a burning job would count as none, and its flame as a reflection.
     return { currentStatus: ext.isInProcessing ? ext.deviceInfo.currentStatus : 'START_PROCESS' };
   };
 
 export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, ...infos);
 
-/** Whether a part is in the state in which the laser may burn. Without any the lid may be open, and the key out. */
+/** Whether a part is in the state in which the laser may burn. An unknown state is not, as the lid may be open. */
 export const readState =
   (field: string, safe: 'on' | 'off') =>
   ({ state }: { state?: unknown } = {}) => ({
     [field]: typeof state === 'string' && state !== '' && (state === 'on') === (safe === 'on'),
   });
 
-/** Of machines with two sensors at their lid. With a safety key, both must see it closed. */
+/** For machines with two sensors at their lid. With a safety key, the lid only counts as closed if both say so. */
 export const readLidSensors =
   (ext: SabloMaxDevice) =>
   (answer: Record<string, unknown> = {}) => {
     const { stateMCU, stateRK3562 } = answer;
     const supportMD = ext.md?.isSupport;
-    // Later each sensor reports for itself alone.
+    // After this answer, each sensor reports only for itself.
     const [gapMCU, gapRK3562] = [stateMCU === 'off', stateRK3562 === 'off'];
     const gapClose = supportMD ? gapMCU && gapRK3562 : gapMCU || gapRK3562;
     ext.logInfo('====gapStatus', { stateMCU, stateRK3562, supportMD, gapClose });
@@ -54,8 +54,8 @@ export function readNetworks(networks: { ssid: string; level: number }[] = []): 
 }
 
 /**
- * Brings settings of the machine's own form to the one that pages show. What the machine can't tell stays as it is known:
- * a null would switch the check of the lid off.
+ * Brings the machine's settings into the form that pages show. Missing values are left out, so that the known ones stay: a
+ * null would switch the check of the lid off.
  */
 export function readSettings<T extends object>({ config }: Pick<SabloMaxDevice, 'config'>, told: T): T {
   const settings = withoutNulls(told);
@@ -99,7 +99,7 @@ export const delayQuestion = {
   data: ['red', 'blue'].map((type) => ({ type, params: DELAY_NAMES })),
 };
 
-/** Of the part whose field has this value. Some machines tell none. */
+/** The delays of the part whose field has this value. Some machines have none. */
 export function motionDelaysOf(answers: unknown, field: 'type' | 'lensType', value: string) {
   const parts = Array.isArray(answers) ? answers.filter(isRecord) : [];
   return parts.find((part) => part[field] === value)?.para as object | undefined;
@@ -111,11 +111,11 @@ export const readMotionDelays = (answers: unknown) => ({
 });
 
 interface CloudCopy {
-  /** Null where it has heard nothing. */
+  /** Null if the cloud has heard nothing. */
   attribute?: Record<string, { type?: string; info?: unknown }> | null;
 }
 
-/** What the cloud last heard of the machine, by the topic of the report. */
+/** What the cloud has last heard from the machine, by the topic of the report. */
 export const readCloudCopy = (ext: SabloMaxDevice) => (answer?: CloudCopy) => {
   const attribute = answer?.attribute ?? {};
   const { '/device/info': info, '/device/config': config, '/device/status': status } = attribute;
@@ -129,7 +129,7 @@ export const readCloudCopy = (ext: SabloMaxDevice) => (answer?: CloudCopy) => {
       ? ext.utils.convertLightFromeConfig(readSettings(ext, config.info))
       : config.info;
     const lock = attribute['/machine_lock/status']?.type;
-    // Machines without a lock never tell of it: a missing key would keep all jobs from them.
+    // Machines without a lock never report it: if it were stored as open, it would block all their jobs.
     if (lock) ext.updateDeviceInfo({ UsbKeyLockStatus: lock === 'CLOSE' });
     const running = readRunningStatus(ext)((status?.info ?? {}) as RunningStatus);
     return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
@@ -144,12 +144,12 @@ export const readInfo =
   (info: Parameters<typeof readMachineInfo>[0] = {}) =>
     readMachineInfo(info, contentIdOf(ext));
 
-/** What tells the height of the head, and stops it, has the same name. */
+/** The same request also reads the head's height, and stops the head. So the action decides. */
 export const moveFocus = byAction({ goTo: 'move', auto_start: 'move' });
-/** So it is with what takes an interrupted job up again, and drops it. */
+/** Likewise, this request resumes an interrupted job, or drops it. */
 export const resumeJob = byAction({ start: 'make' });
 
-/** Of the blue laser, which is a pointer up to this power. With more it burns what it stands still above. */
+/** Up to this power the blue laser is only a pointer. With more, it burns the material that it stands above. */
 export const MAX_POINTER_POWER = 50;
 export function lightBlueLaser({ data }: DeviceRequest): Ordered | undefined {
   return Number((data as { value?: unknown } | undefined)?.value) > MAX_POINTER_POWER ? 'heat' : undefined;
@@ -160,13 +160,13 @@ export function sendGcodeAlone(request: DeviceRequest): DeviceRequest {
   return { ...request, data: (request.data as { gcode: string }).gcode };
 }
 
-/** The old firmware burns whatever it gets. */
+/** The old firmware installs whatever it gets. */
 export function assertFirmwareFile(request: DeviceRequest): DeviceRequest {
   if (!(request.data instanceof Blob)) throw new Error('no firmware file to install');
   return request;
 }
 
-/** How far the burning of an accessory's firmware has come. */
+/** The progress while an accessory's firmware is being installed. */
 export function readProgress({ curr_progress = 0, total_progress = 1 }: Record<string, unknown>) {
   return { curr_progress: Number(curr_progress), total_progress: Number(total_progress) };
 }

@@ -92,7 +92,7 @@ it('reads the cloud’s copy, and nothing from half of one', () => {
   for (const attribute of [{ '/device/info': { info } }, null]) expect(read!({ attribute })).toEqual({});
 });
 
-it('a laser stays at its work by a word that nobody knows', () => {
+it('a laser in an unknown state counts as working', () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.connected = true;
   ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };

@@ -206,7 +206,7 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   put('exposure', '/camera/exposure', { data: { stream: 0 } }),
   post('camera', '/camera'),
   { name: 'getError', url: '/device/alarms' },
-  // The firmware spells it so.
+  // Spelled as in the firmware.
   put('motionDelayTime', '/motion_control/paramter', { data: { action: 'infoSet' } }),
   {
     name: 'getMotionDelayTimeData',

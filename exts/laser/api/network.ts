@@ -63,7 +63,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   // Framing.
   {
     name: 'uploadWalkBorder',
-    // The outline of a job is only kept with it.
+    // With "upload" the machine only stores the outline, together with the job.
     does: ({ params }) => (params?.operate === 'upload' ? undefined : 'make'),
     type: 'post',
     url: '/processing/upload',

@@ -1,7 +1,7 @@
 import type { CalibrationKit } from '@/ext-framework/contract/calibration-kit';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 
-/** The two lights of a laser. "red" stands for the infrared or the UV one, which is seen by a red pointer. */
+/** The two lights of a laser. "red" stands for the infrared or the UV one, which only a red pointer makes visible. */
 export type Light = 'red' | 'blue';
 
 export interface Place {
@@ -19,9 +19,9 @@ export interface LaserOffsets {
 
 export interface MarkDetection {
   detector: keyof Pick<CalibrationKit, 'LR340DetectMarkSync' | 'LR390DetectMarkSync'>;
-  /** Of the square that holds a mark, in mm. */
+  /** The side of the square that holds a mark, in mm. */
   size: number;
-  /** How far from its place a mark is looked for, in mm. */
+  /** How far from its expected place a mark may be found, in mm. */
   reach: number;
 }
 
@@ -34,20 +34,20 @@ export const FocusStep = {
 } as const;
 export type FocusStep = keyof typeof FocusStep;
 
-/** In what the calibrations of the models differ. Places are in mm on the bed, programs are made when they are needed. */
+/** What differs between the calibrations of the models. Places are in mm on the bed. */
 export interface CalibrationRecord {
   // The lights.
-  /** Where the program marks with each light, if both hit where they should. */
+  /** Where the program would mark with each light if both were aligned. */
   BASE_POSITIONS: Readonly<Record<Light, Place>>;
   markDetection: MarkDetection;
   redBlueCalibrationTxt(): string;
-  /** The message that says how the engraving is started, where it is another one. */
+  /** The text that says how the engraving is started, if it isn't the usual one. */
   engraveText?: string;
-  /** Marks with the second light alone: the blue one is then seen through the lenses. */
+  /** Marks only with the second light, as the blue one is then seen through the lenses. */
   lightCalibrationV2Txt?(): string;
 
   // The photo of the bed.
-  /** Its side in pixels, ten for each mm. */
+  /** The side of the photo in pixels, ten for each mm. */
   IMAGE_DST_W_H: number;
   /** How far the photo is moved when it is first shown. */
   photoOffset: Place;
@@ -56,15 +56,15 @@ export interface CalibrationRecord {
   supportFocus: boolean;
   focusTxt?(): string;
   focusBorderTxt?(info: LaserInfo): string;
-  /** The material lies on a plate of its own, whose thickness counts. */
+  /** The material lies on a separate plate, whose thickness counts, too. */
   needPfThickness: boolean;
   MAX_THICKNESS: number;
   FOCUS_STEP_INDEX: Readonly<Partial<Record<FocusStep, number>>>;
-  /** From the number of a mark to the height that is stored. */
+  /** The difference between the number of a mark and the height that is stored. */
   focusNumberShift?: number;
 
   // The camera.
   supportConsistencyCalibration: boolean;
-  /** Of the model by which the phone finds the holes of the bed. */
+  /** The address of the model by which the phone finds the holes of the bed. */
   consistencyModelAssetUrl: string;
 }

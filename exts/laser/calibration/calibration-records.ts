@@ -4,7 +4,7 @@ import type { CalibrationRecord } from './calibration-record';
 import { lr390Focus, lr390FocusBorder, sabloMaxFocus, sabloMaxFocusBorder } from './programs/focus-programs';
 import { lr360RedBlue, lr390Light, lr390RedBlue, sabloMaxRedBlue } from './programs/red-blue-programs';
 
-/** Also those of the models that share its bed. */
+/** Also for the models that share its bed. */
 export const sabloMaxCalibration: CalibrationRecord = {
   BASE_POSITIONS: { blue: { x: 110, y: 98 }, red: { x: 110, y: 122 } },
   markDetection: { detector: 'LR340DetectMarkSync', size: 4.4, reach: 7 },

@@ -3,18 +3,18 @@ import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/** A move of the head takes no longer, in ms. */
+/** The longest time that a move of the head takes, in ms. */
 const MOVE_MS = 40_000;
-/** Above the bed, in mm: the sheet of paper on which the lights mark. */
+/** The thickness of the paper on which the lights mark, in mm. */
 export const PAPER = 0.3;
-/** A step is a run of its own, which an opened lid ends as well. */
+/** The kind of run of a single step, which an opened lid ends, too. */
 export const STEP = 'calibrationStep';
 
 type StepsExt = Pick<SabloMaxDevice, 'config' | 'connected' | 'control' | 'deviceInfo' | 'logError' | 'runs'>;
 
 /**
- * What a calibration has the machine do, step by step, for its pages and for the native screens. A cancel, an opened
- * lid or a lost link ends the step at once and leaves the head standing and both pointers off.
+ * The steps of a calibration that need the machine, for its pages and for the native screens. A cancel, an opened lid or a
+ * lost link ends a step at once: the head stops, and both pointers go off.
  */
 export class CalibrationSteps {
   constructor(private readonly ext: StepsExt) {}
@@ -37,7 +37,7 @@ export class CalibrationSteps {
     }
   }
 
-  /** Ends the steps that run. */
+  /** Ends the running steps. */
   cancel(): void {
     const { code, msg } = CommonError.OPERATION_FAIL;
     this.ext.runs.cancel({ code, message: `${msg}: cancelled` }, STEP);
@@ -46,12 +46,13 @@ export class CalibrationSteps {
   private async clearUp(working: Promise<unknown>): Promise<void> {
     const { ext } = this;
     const switchOff = () => this.tryTo(async () => ext.connected && ext.control.switchLaser(false));
-    // A request on its way may still switch a pointer on. By then the head may be at the user's next move.
+    // A request on its way may still switch a pointer on. Only the light goes off then, as the head may already make the
+    // user's next move.
     working.then(switchOff, switchOff);
     await this.tryTo(() => this.darken());
   }
 
-  /** Fails while a pointer may still be on. A job that burns would lose its light. */
+  /** Fails while a pointer may still be on. Does nothing during a job, which would lose its light. */
   async darken(): Promise<void> {
     const { connected, control } = this.ext;
     if (!connected || isAtWork(this.ext)) return;
@@ -66,7 +67,7 @@ export class CalibrationSteps {
     }
   }
 
-  /** Changes something and then shows where the blue light is. */
+  /** Makes a change, and then shows where the blue light hits. */
   changeAndPark(change: (signal: AbortSignal) => Promise<unknown>, height: number): Promise<void> {
     const { control } = this.ext;
     return this.run(async ({ signal }) => {
@@ -82,7 +83,7 @@ export class CalibrationSteps {
     return this.run(() => this.ext.control.resetZ(height, MOVE_MS));
   }
 
-  /** Answers whether the head has found its zero; the user has been told. */
+  /** Answers whether the head has found its zero. If not, the user was told. */
   async home(): Promise<boolean> {
     const { ext } = this;
     await this.run(() => ext.control.startReset(true));

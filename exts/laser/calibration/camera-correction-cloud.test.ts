@@ -4,7 +4,7 @@ import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-c
 test('a newer correction is not the older one that the web view has kept, and an empty one is none', async () => {
   let stored = '{"shift":1}';
   let kept: string | undefined;
-  // So an iPhone may tell that nobody has chosen an environment.
+  // An iPhone may store an empty text when nobody has chosen an environment.
   vi.stubGlobal('localStorage', { getItem: () => '' });
   vi.stubGlobal('fetch', async (address: string, { cache }: RequestInit = {}) => {
     if (/\/production\/store\/.*\/query/.test(address)) {
@@ -38,13 +38,13 @@ test('a newer correction is not the older one that the web view has kept, and an
   for (stored of ['null', '{}']) await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
 
-  // The phone has lost its power, and half of the file, but not its mark.
+  // The phone has lost its power: half of the file is left, but its mark is complete.
   stored = correction;
   files.set('/App/correction.json', '{"shi');
   await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
 
-  // The user has corrected it since. The phone doesn't tell what the mark of that says, or whether it is there.
+  // The user has corrected the camera since. But the phone can't tell what the mark says, or whether it exists.
   stored = '{"shift":3}';
   const readString = () => Promise.reject(new Error('busy'));
   const exists = async (path: string) => (path === 'hash.txt' ? readString() : files.has(path));
@@ -54,12 +54,12 @@ test('a newer correction is not the older one that the web view has kept, and an
     expect(files.get('/App/correction.json')).toBe(correction);
   }
 
-  // Half a result, as a full phone keeps it, doesn't take its place either.
+  // Half a result, which a full phone may leave, must not replace it either.
   Object.assign(fileHelper, { read2Buffer: async () => new TextEncoder().encode('{"shift":') });
   await expect(syncConsistencyToCloud(ext)).rejects.toThrow('write-json');
   expect(files.get('/App/correction.json')).toBe(correction);
 
-  // Nor does a whole one that it only calls written.
+  // Nor must a whole one that the phone only claims to have written.
   const read2Buffer = async () => new TextEncoder().encode('{"shift":4}');
   Object.assign(fileHelper, { read2Buffer, writeData: async () => true });
   await expect(syncConsistencyToCloud(ext)).rejects.toThrow('write-json');
@@ -101,7 +101,7 @@ test('a correction that the user accepts while an older one is fetched stays, wh
     const fetching = downloadConsistencyFromCloud({ ...laser, deviceInfo: { snCode: 'SN' } } as never);
     await wait(moment);
     await syncConsistencyToCloud({ ...laser, deviceInfo: {} } as never);
-    // By now the cloud has it, too.
+    // By now the cloud has this correction, too.
     files.set('hash.txt', 'newer');
     await fetching;
     expect([moment, files.get('/App/correction.json')]).toEqual([moment, '{"shift":2}']);

@@ -6,13 +6,11 @@ import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
 import { cameraCorrections, storeService } from '../installation';
 
-/*
- * The correction of a machine's camera, as it lies on the phone and in the cloud. Beside it lies a hash: that of the
- * cloud, or a local mark as long as only this phone has the file.
- */
+/* The correction of a machine's camera, on the phone and in the cloud. A hash is stored with it: the cloud's, or a local
+   mark as long as only this phone has the file. */
 
 const LOG = '[consistencyCali][cloud]';
-/** The cloud knows nothing of the machine. */
+/** The cloud has no correction of this machine. */
 const NO_RECORD = 30_002;
 const LOCAL = 'local-';
 
@@ -67,7 +65,7 @@ function uploadConsistencyJson(ext: CorrectedLaser, content: ArrayBuffer, sn: st
   return storeFile(ext, file, { scene, appKey, path: name });
 }
 
-/** All photos are bent by it. */
+/** The file by which all photos are corrected. */
 const correctionOf = ({ appDataPath, snResourcePath }: CorrectedLaser) =>
   `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
 
@@ -80,11 +78,11 @@ async function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Prom
   return replaceWholeJson(fileHelper, correctionOf(ext), (part) => fileHelper.writeData(part, content));
 }
 
-/** Between the correction and its mark another one would count as that which is marked. */
+/** A correction and its mark are changed together, so that no other correction can count as the marked one. */
 const changeInTurn = (ext: CorrectedLaser, change: () => Promise<void>) =>
   inTurn(`${correctionOf(ext)} with its mark`, change);
 
-/** Takes the last result into use. The cloud gets it too, but need not: then the local mark stays. */
+/** Puts the last result to use, and uploads it. If the upload fails, the local mark stays. */
 export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
@@ -105,12 +103,12 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
       ext.logError(`${LOG} 云同步失败（不阻塞校准，本地已保存）`, failureRecord(error));
     }
   }
-  // A slow upload goes on behind the page, where the user may have the next result by now.
+  // A slow upload may end after the page was closed. By then the user may have the next result, which has to stay.
   const last = await fileHelper.read2Buffer(result).catch(() => undefined);
   if (last && textOf(last) === textOf(content)) await fileHelper.removeSync(result).catch(() => undefined);
 }
 
-/** Fails when the mark may be there and can't be read: it may be all that keeps the cloud's older file away. */
+/** Fails if the mark can't be read: it may be all that protects the correction from the cloud's older file. */
 async function readLocal(ext: CorrectedLaser) {
   const { fileHelper } = ext;
   const { consistencyHashPath: mark } = ext.snResourcePath;
@@ -118,13 +116,13 @@ async function readLocal(ext: CorrectedLaser) {
   return { hash: String(hash ?? '').trim(), exists: await hasWhole(fileHelper, correctionOf(ext)) };
 }
 
-/** What another phone has found out, unless this one has a result that the cloud never got. Never fails. */
+/** Takes over another phone's correction, unless this phone has one that the cloud never got. Never fails. */
 export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
   if (!sn) return;
   try {
-    // Ahead of the question: while that is under way, the cloud may get a newer one from here.
+    // Read before the question: during that, this phone may send the cloud a newer correction.
     const local = await readLocal(ext);
     const record = await query(sn);
     if (!record) return ext.logInfo(`${LOG} 服务端无校准记录`, { sn });
@@ -132,16 +130,16 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
       return ext.logInfo(`${LOG} 本地未同步，跳过下载`, { localHash: local.hash });
     }
     const isSame = local.exists && record.fileHash && record.fileHash === local.hash;
-    // A phone that has lost its power may keep half of it, and no photo could be corrected any more.
+    // After a power loss the phone may have kept half of the file, and could no longer correct any photo.
     if (isSame && (await isWholeJson(fileHelper, correctionOf(ext)))) {
       return ext.logInfo(`${LOG} 本地与服务端一致，跳过下载`);
     }
-    // Each new one lies at the same address, where web views give out what they have kept.
+    // All corrections have the same address, for which web views would answer with an old copy.
     const response = await fetch(record.calibrationFile, { cache: 'no-store' });
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
     await changeInTurn(ext, async () => {
-      // Meanwhile the user may have calibrated it.
+      // The user may have calibrated the camera meanwhile.
       if ((await readLocal(ext)).hash !== local.hash) return;
       await replaceCorrection(ext, content);
       if (record.fileHash) await fileHelper.writeData(paths.consistencyHashPath, record.fileHash);

@@ -10,10 +10,10 @@ import type { CalibrationSteps } from './calibration-steps';
 import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-correction-cloud';
 import { failAs } from './failures';
 
-/** The camera hangs in the lid: through an open one it would be corrected by how far that is open. */
+/** The camera hangs in the lid, so with an open lid the correction would be wrong. */
 const photoChecks = withCheckKeys('connect', 'gapClose');
 
-/** One file for all machines. */
+/** All machines use the same file. */
 const HOLE_MODEL = 'lr390_hole_unet.onnx';
 
 interface ConsistencyResult {
@@ -24,12 +24,12 @@ interface ConsistencyResult {
 }
 
 /**
- * Bends the photos of a machine's bed until its holes lie where they are: the phone finds them on a photo, and the user
- * judges the result before it is used. The calls are in the order of a calibration.
+ * Corrects the photos of a machine's bed, so that its holes lie where they really are. The phone finds the holes on a photo,
+ * and the user judges the result before it is used. The methods are in the order of a calibration.
  */
 export class ConsistencyCalibration {
   private readonly logger: Logger;
-  /** Neither can be stopped in the middle, so the next one waits for its end. */
+  /** Neither of them can be interrupted, so the next one waits for its end. */
   private photographing: Promise<unknown> = Promise.resolve();
   private computing: Promise<unknown> = Promise.resolve();
 
@@ -51,7 +51,7 @@ export class ConsistencyCalibration {
     return failAs(failure, () => this.steps.home());
   }
 
-  /** Answers the photo's full path. An older correction must not have touched it. */
+  /** Answers the full path of the photo, which is taken without the older correction. */
   capture(): Promise<string> {
     const { ext, logger, steps } = this;
     const failure = {
@@ -63,7 +63,7 @@ export class ConsistencyCalibration {
     const photograph = async () => {
       await this.photographing;
       const take = () => {
-        // The calibration itself tells how the photo went.
+        // The calibration itself shows how the photo went.
         const photo = ext.camera.photographBackdrop({ forceOldAlgo: true, tellsSuccess: false });
         this.photographing = photo.catch(() => undefined);
         return photo;
@@ -76,7 +76,7 @@ export class ConsistencyCalibration {
     return photoChecks.run(ext, () => failAs(failure, photograph));
   }
 
-  /** Answers the full path of the model that knows the holes. */
+  /** Answers the full path of the model by which the holes are found. */
   async ensureModel(): Promise<string> {
     const { fileHelper, config, appDataPath } = this.ext;
     const path = `${appDataPath}/${HOLE_MODEL}`;
@@ -86,7 +86,7 @@ export class ConsistencyCalibration {
     const response = await fetch(address);
     if (!response.ok) throw new Error(`fetch model failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
-    // Some networks answer with a page of their own, which would pass for the model from then on.
+    // Some networks answer with a page of their own, which would be kept as the model.
     const start = new TextDecoder().decode(content.subarray(0, 100));
     if (/^\s*</.test(start)) throw new Error('fetch model failed: a page came in its place');
     await replaceWhole(fileHelper, path, (part) => fileHelper.writeData(part, content));
@@ -94,7 +94,7 @@ export class ConsistencyCalibration {
     return path;
   }
 
-  /** The result is a temporary one until it is accepted. */
+  /** The result is temporary until the user accepts it. */
   runAlgo(): Promise<ConsistencyResult> {
     const failure = { logger: this.logger, line: 'runAlgo: 算法执行异常', error: CommonError.OPERATION_FAIL };
     return failAs(failure, async () => {
@@ -111,7 +111,7 @@ export class ConsistencyCalibration {
     const consistencyUrl = this.pathOf('consistencyTmpJsonPath');
     const previewUrl = this.pathOf('consistencyPreviewPath');
     await fileHelper.removeSync(consistencyUrl).catch(() => undefined);
-    // On a photo for a design, taken since, all holes are in their place: the result would undo the correction in use.
+    // Meanwhile a photo for a design was taken. That is already corrected, so the result would undo the correction in use.
     if (!camera.isUnbent) throw new Error('the photo of the holes is gone');
     const answer = await zqm.smartCardConsistencyGenerateConsistencyJsonSync({
       correctedImageUrl: this.pathOf('calibImgPath'),
@@ -121,7 +121,7 @@ export class ConsistencyCalibration {
     return { success: true, code: 0, previewPath: previewUrl };
   }
 
-  /** The user has found the holes where they are marked. */
+  /** For when the user has accepted the result. */
   async syncToCloud(): Promise<void> {
     try {
       await syncConsistencyToCloud(this.ext);
@@ -132,7 +132,7 @@ export class ConsistencyCalibration {
     }
   }
 
-  /** The one in use stays. */
+  /** Only removes the new result: the correction in use stays. */
   async discardTmp(): Promise<void> {
     try {
       await this.ext.fileHelper.removeSync(this.pathOf('consistencyTmpJsonPath'));
@@ -141,12 +141,12 @@ export class ConsistencyCalibration {
     }
   }
 
-  /** What another phone has found out. Never fails. */
+  /** Takes over another phone's correction. Never fails. */
   async takeFromCloud(): Promise<void> {
     if (this.ext.config.supportConsistencyCalibration) await downloadConsistencyFromCloud(this.ext);
   }
 
-  /** Ends the photo. What the phone computes goes on; its result is thrown away. */
+  /** Ends the photo. A running computation goes on, but its result is deleted. */
   cancel(): void {
     this.steps.cancel();
     void this.computing.then(() => this.discardTmp());

@@ -4,12 +4,12 @@ import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-a
 import type { LaserWith } from '../device/laser-with';
 import { orderByPhone } from '../job/job-transfer';
 
-/** The machine holds the job until its own button is pressed. */
+/** The machine keeps the job until its own button is pressed. */
 const WAITING = { gcodeType: 'processing', fileType: 'txt', autoStart: 0 };
 
 export type ArmedLaser = LaserWith<'delivery' | 'processor' | 'turns'>;
 
-/** Brings a program to the machine, which belongs to no task. `path` is where the phone keeps it. */
+/** Sends the machine a program that belongs to no task. `path` is where the phone keeps it. */
 export async function armProgram(
   ext: ArmedLaser,
   upload: UploadAttempt,
@@ -18,7 +18,7 @@ export async function armProgram(
   const { delivery, fileHelper } = ext;
   const apis = ext.apis!;
   await ext.processor.stopWalkBorderInProcess();
-  // The marks are for the height at which the head stands now.
+  // The marks are for the present height of the head, so it must not move meanwhile.
   const height = ext.turns.begin('move');
   try {
     await delivery.settleLastStop();

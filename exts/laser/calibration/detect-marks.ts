@@ -12,7 +12,7 @@ const LIMIT_MS = 20_000;
 export const photoPath = ({ appDataPath, snResourcePath }: PhotographedLaser) =>
   `${appDataPath}/${snResourcePath.calibImgPath}`;
 
-/** Answers the photo's full path. When it can't be taken there is none: on the one before it lie other marks. */
+/** Answers the photo's full path. The last photo is removed first, as it shows other marks. */
 export async function photographMarks(ext: PhotographedLaser, take: () => Promise<unknown>): Promise<string> {
   const path = photoPath(ext);
   await ext.fileHelper.removeSync(path);
@@ -21,7 +21,7 @@ export async function photographMarks(ext: PhotographedLaser, take: () => Promis
 }
 
 interface SoughtMark extends MarkDetection {
-  /** Where it should be. */
+  /** Where the mark should be. */
   near: Place;
 }
 

@@ -16,46 +16,46 @@ import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
 import { warnOfLostMachine } from './warn-of-machine';
 
-/** "armed" lasts until the machine has engraved the program, or will no longer do so. */
+/** "armed" lasts until the machine has engraved the program, or won't do so any more. */
 type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 
 const LID_OPENED = 'device.lr320.calibration_lid_opened';
-/** A phone that wakes hears all at once of what has come about since. */
+/** When a phone wakes, it gets all missed reports within this time, in ms. */
 const NEWS_MS = 100;
-/** Longer than any marks take. What the machine is at later is somebody else's. */
+/** Longer than any marks take, in ms. After that, the machine works for somebody else. */
 const MARKS_MS = 900_000;
 
 interface EngravingOptions {
   /** Where the phone keeps the program. */
   path: string;
-  /** Runs once the machine is no longer at it, however that came. */
+  /** Runs when the machine no longer works on the program, for whatever reason. */
   onEnd?(): Promise<unknown>;
 }
 
 /**
- * The marks of a calibration on their way to the machine and while it engraves them. The user starts it there; an opened
- * lid ends it.
+ * Sends the marks of a calibration to the machine, and follows it while it engraves them. The user starts it there; an
+ * opened lid ends it.
  */
 export class Engraving {
   readonly state = shallowRef<EngravingState>('none');
   private stopWatching?: () => void;
   private upload?: UploadAttempt;
-  /** Has the next start of the app drop marks that still wait. */
+  /** The sent marks. If they still wait at the next start of the app, that removes them. */
   private marks?: MachineRun;
-  /** Of the marks that were started last. */
+  /** Withdraws the marks that were started last. */
   private wish = new AbortController();
   /**
-   * All tasks that the machine had named by its last rest: marks have no name, and it may go on telling that of a job before
-   * them. Empty until it is seen at rest.
+   * All tasks that the machine had named until it was last idle. Marks have no task, so the machine may go on naming an
+   * earlier job. Empty until it was seen idle.
    */
   private readonly namedBefore = new Set<string | undefined>();
-  /** The machine has got marks, of whatever calibration, and was not seen at rest since. */
+  /** The machine has got marks, of any calibration, and was not seen idle since. */
   private readonly mayBeThere: KeptValue<boolean>;
-  /** The machine's last one between two steps of its marks. */
+  /** Stands for the last rest of the machine between two steps of its marks. */
   private rest?: object;
-  /** The machine may still have them: the link was lost, or their cancel has failed. */
+  /** The machine may still have the marks: the link was lost, or their cancel has failed. */
   isLeft = false;
-  /** When the link was lost, until the machine is seen to have ended them. */
+  /** When the link was lost; 0 once the machine was seen to have ended the marks. */
   private lostAt = 0;
   private stopWatchingLost?: () => void;
 
@@ -70,8 +70,7 @@ export class Engraving {
   }
 
   /**
-   * `guard` runs what comes first, such as checks. Behind them it asks the signal: a cancel meanwhile keeps everything
-   * from the machine.
+   * `guard` runs what comes first, such as checks. After them it looks at the signal, as nothing may be sent after a cancel.
    */
   async start(
     program: string,
@@ -81,7 +80,7 @@ export class Engraving {
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
     state.value = 'sending';
-    // That the marks before were stopped would be read of these.
+    // The message that the last marks were stopped would seem to be about these.
     ext.destroyMessage(LID_OPENED);
     this.isLeft = false;
     this.upload = undefined;
@@ -95,7 +94,7 @@ export class Engraving {
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
         upload.throwIfCancelled();
-        // The bed was cleared for them: the photo below the design shows what lay there.
+        // The bed was cleared for the marks, so the photo below the design is out of date.
         ext.emit('CLEAN_CANVAS_BACK_DROP');
         this.marks = ext.runs.begin('marks', { second: 'beside' });
         await this.marks.borrow(laserStates(ext).calibrationMarks, true);
@@ -114,19 +113,18 @@ export class Engraving {
   }
 
   /**
-   * Stops the machine, whatever it is at, unless it has no marks and is at another phone's job. While it goes on in spite of
-   * that, the marks stay its work and can be stopped again. Those that still wait are dropped as soon as the machine takes
-   * the stop.
+   * Stops the machine, unless it has no marks and works on another phone's job. If it goes on all the same, the marks can be
+   * stopped again. Marks that still wait are removed as soon as the machine accepts the stop.
    */
   async cancel(): Promise<void> {
-    // Who sees the laser burn must not take it for stopped.
+    // Fails, as a user who sees the laser burn must not believe that it was stopped.
     if (!this.isUnderWay && !this.isLeft && this.isReplaced) raiseCommonError(otherJob);
     this.withdraw();
     this.isLeft = true;
     try {
       await this.stop(() => this.ext.delivery.cancel());
     } catch (error) {
-      // Beside this the next tap would share its refusal.
+      // Waits for this, as otherwise the next tap would share its refusal.
       if (isRefusal(error) && this.goesOn) await this.dropWaiting();
       throw error;
     } finally {
@@ -136,13 +134,13 @@ export class Engraving {
 
   private noteRest(): void {
     const { delivery, deviceInfo } = this.ext;
-    // Between two steps of another phone's job.
+    // The machine only rests between two steps of another phone's job.
     if (delivery.isJobAtRest && !this.isUnderWay) return;
     if (!this.ext.runs.isUnderWay('marks')) this.mayBeThere.value = false;
     for (const taskId of [...delivery.jobs.named, deviceInfo.taskId]) this.namedBefore.add(taskId);
   }
 
-  /** Another phone's job has begun since the machine was at rest, or before this start of the app. */
+  /** Whether another phone's job has begun since the machine was idle, or before this start of the app. */
   private get isReplaced(): boolean {
     const { ext, namedBefore } = this;
     const { taskAtWork } = ext.delivery;
@@ -165,7 +163,7 @@ export class Engraving {
     return this.state.value === 'armed' && connected !== false && jobStages.includes(currentStatus);
   }
 
-  /** Leaves the machine alone when it has none of it, or gets another job in its place: a cancel would end that. */
+  /** Leaves the machine alone if it doesn't have the program, or gets another job instead, which a cancel would end. */
   async abandon(): Promise<void> {
     this.withdraw();
     if (!this.isUnderWay) this.state.value = 'none';
@@ -173,7 +171,7 @@ export class Engraving {
     else await this.end('none');
   }
 
-  /** Nobody may be there to tap once more when a machine refuses it that is only busy for a moment. */
+  /** The machine may refuse because it is busy for a moment. As nobody may be there to tap again, it is stopped later. */
   private async untilEnded(cancel: () => Promise<void>): Promise<void> {
     await cancel().catch((error) => {
       if (isRefusal(error) && this.goesOn) this.ext.delivery.stopWhenSeen('');
@@ -181,7 +179,7 @@ export class Engraving {
     });
   }
 
-  /** The same for who gives the calibration up: what the machine was left with is ended, too, at the latest once it is back. */
+  /** For when the user gives the calibration up. Also ends what was left on a machine, at the latest when it is back. */
   async giveUp(): Promise<void> {
     const { ext } = this;
     if (this.isLeft && this.upload?.isNewest) {
@@ -201,18 +199,18 @@ export class Engraving {
     if (this.state.value === 'finished') this.state.value = 'none';
   }
 
-  /** Marks that the machine went on with behind a lost link can be stopped again by who comes back to them. */
+  /** For a user who comes back after a lost link: if the machine has gone on with the marks, he can stop them again. */
   takeUp(): void {
     const { connected, currentStatus = '' } = this.ext.deviceInfo;
     if (this.isUnderWay || !this.isLeft || !this.upload?.isNewest || hasPassed(MARKS_MS, this.lostAt)) return;
     if (connected === false || !jobStages.includes(currentStatus) || this.ext.delivery.taskAtWork) return;
     this.isLeft = false;
     this.state.value = 'armed';
-    // They may outlast the page that opens with them.
+    // The marks may outlast the page that opens now.
     effectScope(true).run(() => this.follow());
   }
 
-  /** Behind their end the machine is at somebody else's work. */
+  /** After a lost link, watches for the end of the marks: from then on the machine works for somebody else. */
   private followLost(): void {
     this.stopWatchingLost?.();
     this.lostAt = Date.now();
@@ -240,15 +238,15 @@ export class Engraving {
     const { ext } = this;
     this.stopWatching?.();
     this.rest = undefined;
-    // Ahead of its rest the machine may be in its error mode, and may also go on with them behind that.
+    // Before it is idle, the machine may be in its error mode, and even go on with the marks after that.
     let hadMarks = false;
     const stops = [
       watch(
         () => ext.deviceInfo.currentStatus ?? '',
         (status, before) => {
-          // What ends ahead of the transfer was there before.
+          // What ends before the transfer is not these marks.
           if (!this.upload) return;
-          // What waits from now on is another's.
+          // The marks have begun, so whatever waits from now on is another job.
           if (status === 'START_PROCESS') this.marks?.keep('calibrationMarks');
           hadMarks ||= jobStages.includes(before);
           if (status === 'FINISH_PROCESS') void this.endQuietly('finished');
@@ -262,7 +260,7 @@ export class Engraving {
         if (code === linkLost.code) {
           this.isLeft = true;
           this.followLost();
-          // What has not been sent yet would have nobody to end it.
+          // If the marks are still being sent, nobody could end them later.
           if (this.upload) leaveTransfer(this.upload, linkLost);
           this.withdraw();
           warnOfLostMachine(ext, 'device.lr320.calibration_may_go_on');
@@ -277,7 +275,7 @@ export class Engraving {
     };
   }
 
-  /** Nobody could stop marks that go on behind a moment's rest. */
+  /** Makes sure that the marks have ended: if they went on after a short rest, nobody could stop them. */
   private async endAtRest(): Promise<void> {
     const { ext } = this;
     const rest = {};
@@ -290,23 +288,23 @@ export class Engraving {
     do {
       await sleep(STEP_REST_MS);
       if (!isOver()) return;
-      // The report of its next step may be lost, and an answer, too.
+      // The report of the next step may get lost, and an answer, too.
     } while (!(await ext.delivery.hearState()) || (!this.isReplaced && !hasPassed(LONGEST_REST_MS, start)));
     if (isOver()) await this.endQuietly('none');
   }
 
-  /** Marks that the machine has kept would go on behind the closed lid. */
+  /** Marks that the machine has kept would go on once the lid is closed again. */
   private async stopAtLid(): Promise<void> {
     const { state, wish } = this;
     if (state.value === 'armed') {
       await sleep(NEWS_MS);
-      // Behind its closed lid the machine may have another phone's job by now.
+      // By now the lid may be closed again, and the machine have another phone's job.
       if (!this.isUnderWay || this.wish !== wish) return;
     }
     const { ext } = this;
     await this.untilEnded(() => this.cancel()).catch((error) => ext.logError('calibration: stop', error));
     if (!this.isLeft) warnOfLostMachine(ext, LID_OPENED);
-    // Of a lost link the user has heard.
+    // The user already knows about a lost link.
     else if (ext.connected) warnNotStopped(ext);
   }
 

@@ -7,14 +7,14 @@ import {
 
 interface FailingStep {
   logger: Logger;
-  /** What the log says before the reason. */
+  /** The text that the log shows before the reason. */
   line: string;
   error: CommonErrorEntry;
-  /** Failures that say by a code of their own what was the matter stay as they are. */
+  /** Failures that have a code of their own keep it. */
   keepsCodes?: boolean;
 }
 
-/** Has every failure of the step end with its code; the reason stands in the log. */
+/** Gives every failure of the step the same code, and logs the reason. */
 export async function failAs<T>(
   { logger, line, error: entry, keepsCodes }: FailingStep,
   run: () => Promise<T>,

@@ -21,31 +21,31 @@ import { warnOfLostMachine } from './warn-of-machine';
 const restChecks = withCheckKeys('connect', 'mdMode', 'isWorking');
 const moveChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality', 'focus');
 
-/** After these waits, in ms, the machine is asked whether it has kept the value. */
+/** How long to wait each time before the machine is asked whether it has stored the value, in ms. */
 const READ_BACK = [300, 700];
 const SAME = 1e-6;
-/** No mark is engraved further from the surface, in mm. */
+/** How far from the surface marks are engraved at most, in mm. */
 const FARTHEST_MARK = 5;
-/** No plate below the material is thinner, in mm. */
+/** The thinnest plate below the material, in mm. */
 export const LEAST_PLATE = 17;
 
 export interface FocusMaterial {
   /** In percent. */
   power: number;
-  /** Of what the material lies on, in mm. */
+  /** The thickness of the plate below the material, in mm. */
   platformThickness: number;
   thickness: number;
 }
 
 /**
- * Finds the height at which the laser is sharpest: it engraves numbered marks at several heights, and the user tells
- * the number of the best one. The calls are in the order of a calibration.
+ * Finds the height at which the laser is sharpest. It engraves numbered marks at several heights, and the user tells the
+ * number of the best one. The methods are in the order of a calibration.
  */
 export class FocusCalibration {
   readonly engraving: Engraving;
   private readonly logger: Logger;
   private readonly states: LaserStates;
-  /** Of the frame or the engraving that the machine is at. */
+  /** The run of the frame or the engraving in progress. */
   private underWay?: MachineRun;
 
   constructor(
@@ -75,7 +75,7 @@ export class FocusCalibration {
     );
   }
 
-  /** To where the surface of the material is. */
+  /** Moves the head to the height of the material's surface. */
   focusMoveZ(distance: number): Promise<true> {
     const move = async () => {
       await this.steps.moveZ(distance);
@@ -88,7 +88,7 @@ export class FocusCalibration {
     return FRAMING_STATES.includes(this.ext.deviceInfo.currentStatus ?? '');
   }
 
-  /** Traces the outline of the marks, until it is called again. */
+  /** Frames the area of the marks. The next call ends that. */
   walkBorder(): Promise<true> {
     const { ext } = this;
     return this.orFail('walkBorder', async () => {
@@ -121,7 +121,7 @@ export class FocusCalibration {
     );
   }
 
-  /** Native screens lead the calibration call by call. */
+  /** One run for the whole calibration, as native screens control it call by call. */
   private begin(): MachineRun {
     if (!this.underWay || this.underWay.signal.aborted) {
       this.underWay = this.ext.runs.begin('focusCalibration', { second: 'ends', stop: () => this.abandon() });
@@ -135,21 +135,23 @@ export class FocusCalibration {
     await underWay?.end().catch((error) => logger.error('the end of the frame', error));
   }
 
-  /** Where the program counts its heights from the present one, a broken off pattern has left the head too low. */
+  /**
+   * Moves the head first if the program counts its heights from the present one: an interrupted pattern has left it too low.
+   */
   uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
     const { ext, engraving } = this;
     return runUnlessCancelled(restChecks, ext, STEP, async () => {
       const send = (deliver: () => Promise<void>, wanted: AbortSignal) =>
         engravingChecks.run(ext, async () => {
           wanted.throwIfAborted();
-          // A cancel of the job ends the head's way to the marks, too.
+          // A cancel of the job also stops the head on its way to the marks.
           wanted.addEventListener('abort', () => this.steps.cancel(), { once: true });
           if (!ext.config.needPfThickness) await this.steps.moveZ(thickness);
           ext.jobHeight.noteMarks(this.surfaceOf({ platformThickness, thickness }), FARTHEST_MARK);
           await deliver();
         });
       const start = async () => {
-        // The lowest marks would lead the head into the bed.
+        // With a wrong thickness, the lowest marks would drive the head into the bed.
         if (!(thickness >= 0)) throw new Error(`no material is ${thickness} mm thick`);
         const program = this.programFor({ power, platformThickness, thickness });
         this.begin();
@@ -160,7 +162,7 @@ export class FocusCalibration {
     });
   }
 
-  /** In mm from the zero of the axis. */
+  /** The height of the surface, in mm from the zero of the axis. */
   private surfaceOf({ platformThickness, thickness }: Omit<FocusMaterial, 'power'>): number {
     const { config, control, deviceInfo } = this.ext;
     if (!config.needPfThickness) return control.targetFor(thickness);
@@ -172,7 +174,7 @@ export class FocusCalibration {
     const { config } = this.ext;
     if (!config.needPfThickness) return config.focusTxt!();
     if (!(power >= 0 && power <= 100)) throw new Error(`no such power: ${power} %`);
-    // By a slip such as 1.72 the head would be led into the plate.
+    // A typing error such as 1.72 would drive the head into the plate.
     if (!(platformThickness >= LEAST_PLATE)) throw new Error(`no plate is ${platformThickness} mm thick`);
     const zOrigin = this.surfaceOf({ platformThickness, thickness });
     return fillFocusProgram(config.focusTxt!(), { power: power * 10, zOrigin });
@@ -185,7 +187,7 @@ export class FocusCalibration {
     return true;
   }
 
-  /** Ends whatever the machine is at for it, at the latest with the next connection. */
+  /** Ends whatever the machine does for the calibration, at the latest when it is connected again. */
   async abandon(): Promise<void> {
     const { ext, states, underWay } = this;
     this.steps.cancel();
@@ -201,15 +203,15 @@ export class FocusCalibration {
     }
   }
 
-  /** Answers the height that the machine has kept for the mark with this number. */
+  /** Stores the height of the mark with this number, and answers it. */
   saveZCompensate(selected: number): Promise<number> {
     const { ext } = this;
     const { focusNumberShift = 0 } = ext.config;
     const zPositionSecondCompensate = Number((selected + focusNumberShift).toFixed(2));
     return this.orFail('saveZCompensate', async () => {
-      // The head would go that far with every job: a slip such as -45 sends it into the material.
+      // The head would move this far with every job: a typing error such as -45 would drive it into the material.
       if (!(Math.abs(selected) <= FARTHEST_MARK)) throw new Error(`there is no mark ${selected}`);
-      // Whoever presses the machine's button next would burn marks that still wait for it into his material.
+      // If marks still wait on the machine, whoever presses its button next would burn them into his material.
       await this.engraving.abandon();
       await ext.apis!.setUserConfigs!({ data: { kv: { zPositionSecondCompensate } } });
       await this.assertKept(zPositionSecondCompensate);

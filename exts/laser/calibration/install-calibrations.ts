@@ -6,7 +6,7 @@ import { FocusCalibration } from './focus-calibration';
 import { RedBlueCalibration } from './red-blue-calibration';
 import { RedBlueCalibrationV2 } from './red-blue-calibration-v2';
 
-/** What every laser has of this folder. */
+/** What every laser gets from this folder. */
 export interface LaserCalibrations extends CalibrationCalls {
   readonly calibrationSteps: CalibrationSteps;
   readonly redBlueCalibration: RedBlueCalibration;
@@ -15,7 +15,7 @@ export interface LaserCalibrations extends CalibrationCalls {
   readonly consistencyCalibration: ConsistencyCalibration;
 }
 
-/** Belongs behind control and camera. */
+/** To be called after the control and the camera were made. */
 export function installCalibrations(ext: SabloMaxDevice): void {
   const calibrationSteps = new CalibrationSteps(ext);
   const redBlueCalibration = new RedBlueCalibration(ext, calibrationSteps);

@@ -4,7 +4,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { STEP } from './calibration-steps';
 import { whenOpenedOrLost } from './lid-and-link';
 
-/** The lid is opened between the steps of a calibration, to lay in the material; it ends only what moves or photographs. */
+/** An opened lid only ends steps that move or photograph: between them the user opens it to put the material in. */
 export const laserRuns = (ext: SabloMaxDevice): RunTraits => ({
   states: Object.values(laserStates(ext)),
   watchDanger: (kind, onDanger) =>

@@ -5,19 +5,19 @@ import type { LaserWith } from '../device/laser-with';
 export const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid was opened' };
 export const linkLost: CommonErrorEntry = { code: CheckCode.connect!, msg: 'device not connected' };
 
-// Old firmware may tell the check as a number.
+// Old firmware may send this setting as a number.
 export const isLidOpen = ({ deviceInfo }: Pick<LaserWith, 'deviceInfo'>) =>
   Boolean(deviceInfo.gapCheck) && deviceInfo.gapClose === false;
 
 /**
- * Belongs between a wait and what moves or shines behind it, on the machines with a closed lid: somebody may have opened
- * it since the checks.
+ * To be called after a wait, right before something moves or shines: somebody may have opened the lid since the checks. Only
+ * for machines that work with a closed lid.
  */
 export function assertStillClosed(ext: Pick<LaserWith<'subType'>, 'deviceInfo' | 'subType'>): void {
   if (ext.subType === '001' && isLidOpen(ext)) raiseCommonError(lidOpened);
 }
 
-/** Calls back once the lid is opened, where the machine has it closed for its work, or the link is lost. */
+/** Calls back when the lid is opened while its check is on, or when the link is lost. */
 export function whenOpenedOrLost(
   ext: Pick<LaserWith, 'deviceInfo'>,
   onEnd: (reason: CommonErrorEntry) => void,

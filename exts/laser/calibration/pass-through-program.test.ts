@@ -4,7 +4,7 @@ import { PassThroughProgram } from './pass-through-program';
 
 const HOME = '/data';
 
-/** The file service puts the app's folder ahead of what it reads and writes, but removes only what lies where it is told. */
+/** As on a phone: the file service reads and writes in the app's folder, but removes files only by their full path. */
 function createPhone() {
   const files = new Map<string, string>();
   const placed = (path: string) => (path.startsWith(HOME) ? path : `${HOME}/${path}`);

@@ -29,7 +29,7 @@ export class PassThroughProgram {
     private readonly logger: Logger,
   ) {}
 
-  /** All lasers have it written in one folder. */
+  /** The program is always written to the same folder, whichever laser it is for. */
   ensure(): Promise<string> {
     const failure = {
       logger: this.logger,
@@ -59,7 +59,7 @@ export class PassThroughProgram {
     return this.ext.subType === CLASS_ONE;
   }
 
-  /** Some kits can't write frames. */
+  /** Undefined if the kit can't write frames. */
   private async makeFrame(): Promise<string | undefined> {
     const { zqm } = this.ext;
     if (!zqm.genBorderGCode) return undefined;
@@ -81,7 +81,7 @@ export class PassThroughProgram {
     return this.read();
   }
 
-  /** An older program would pass for the new one. */
+  /** Removes the old program first, as it would pass for the new one. */
   private async writeInputs(correctionFile: string): Promise<void> {
     const { appDataPath, fileHelper, deviceInfo } = this.ext;
     const power = this.isClassOne ? (deviceInfo.largeWalkBorderPower ?? CLASS_ONE_POWER) : undefined;

@@ -22,11 +22,13 @@ export const SUBSTEP_BASE = {
   },
 } as const;
 
-/** The page then looks for the light of each laser on a photo of its own, too; the native screens go by the plan. */
+/**
+ * If set, the page also looks for the light of each laser on a photo of its own. The native screens go by the plan instead.
+ */
 export const V2_UV_BLUE_CALIBRATION_ENABLED: boolean = false;
 
 export type Substep = keyof typeof SUBSTEP_BASE.substeps;
-/** Of the marks, from where they should be. */
+/** How far each mark is from where it should be. */
 export type LightOffsets = Record<Substep, Place>;
 
 export type CalibrationPlan = { version: 'v1' } | { version: 'v2'; v2: typeof SUBSTEP_BASE };
@@ -36,7 +38,7 @@ const detections: Readonly<Record<Substep, MarkDetection>> = {
   blue: { detector: 'LR340DetectMarkSync', size: 6, reach: 12 },
 };
 
-/** From the start of the trace to the photo, in ms. */
+/** The time from the start of the trace to the photo, in ms. */
 const TRACE_MS = 1000;
 const PASS_THROUGH_EXPOSURE = 1;
 
@@ -83,7 +85,7 @@ export class RedBlueCalibrationV2 {
     return this.first.cancelEngraving();
   }
 
-  /** Both photos lie in the same file. */
+  /** Answers the photo's path. Both photos use the same file. */
   async takePhoto(substep: Substep): Promise<string> {
     if (substep === 'uv') return this.first.takePhoto();
     await this.takeBluePassThroughPhoto();
@@ -94,7 +96,7 @@ export class RedBlueCalibrationV2 {
     const { ext, logger, steps } = this;
     return photoChecks.run(ext, async () => {
       const isCancelled = ext.runs.watchCancel(STEP);
-      // The phone's kit takes seconds for it, and hears of no cancel.
+      // The phone's kit takes seconds for this, and can't be cancelled, so a cancel is noticed afterwards.
       const program = await ext.runs.aheadOfMove(() => this.ensureWalkBorderGcode());
       if (isCancelled()) raiseCommonError(CommonError.OPERATION_FAIL);
       const failure = {
@@ -125,12 +127,12 @@ export class RedBlueCalibrationV2 {
     );
   }
 
-  /** A job of the machine goes on. */
+  /** Only ends the trace: a job of the machine goes on. */
   private stopTrace(): Promise<void> {
     return this.ext.frame.abandon().catch((error) => this.logger.error('stopWalkBorder', error));
   }
 
-  /** It is made once for a calibration. */
+  /** The program is made only once for a calibration. */
   ensureWalkBorderGcode(): Promise<string> {
     return this.trace.ensure();
   }
@@ -139,7 +141,7 @@ export class RedBlueCalibrationV2 {
     this.trace.forget();
   }
 
-  /** Where the mark is, and how far from its place, in mm. */
+  /** Answers where the mark is, and how far from its place, in mm. */
   async autoAlign(substep: Substep): Promise<Place & { offsetX: number; offsetY: number }> {
     const { ext, logger } = this;
     const { cross } = SUBSTEP_BASE.substeps[substep];
@@ -153,7 +155,7 @@ export class RedBlueCalibrationV2 {
     );
   }
 
-  /** The zero of the height has to be measured again afterwards. */
+  /** Afterwards the zero of the height has to be measured again. */
   save({ uv, blue }: LightOffsets): Promise<void> {
     const { ext, first } = this;
     return saveChecks.run(ext, async () => {

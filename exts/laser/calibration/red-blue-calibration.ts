@@ -14,29 +14,32 @@ import { detectMarks, type PhotographedLaser, photographMarks } from './detect-m
 import { Engraving } from './engraving';
 import { failAs } from './failures';
 
-/** What must be right before the machine gets marks to engrave; paper is no risk to ask about. */
+/** The checks before the machine gets marks to engrave. Fire is no question, as they are burnt on paper. */
 export const engravingChecks: ActionGuard = withCheckKeys(
   ...(['connect', 'mdMode', 'cloudOnlyBlocked', 'usbKeyLock', 'gapClose', 'isInGrave'] as const),
   ...(['focus', 'measure', 'zAxisAbnormality', 'uAxisAbnormality', 'boardFan', 'checkSize'] as const),
 );
-/** The camera hangs in the lid: through an open one the lights would be aligned to another place. */
+/** The camera hangs in the lid: with an open lid, the lights would be aligned to a wrong place. */
 export const photoChecks = withCheckKeys('connect', 'cloudOnlyBlocked', 'gapClose', 'isWorking');
 const resetChecks = withCheckKeys('connect', 'mdMode', 'isWorking', 'zAxisAbnormality', 'focus');
 const idleChecks = withCheckKeys('isWorking');
 const linkChecks = withCheckKeys('connect');
 
-/** No light is so far off, in mm: its cross lies on the mark of the other one. */
+/** No light is this far off, in mm: instead, its cross was laid on the mark of the other one. */
 const TOO_FAR = 20;
 
 /**
- * Has both lights of a laser hit the same place: each engraves a mark, the camera sees where it is, and the machine
- * keeps how far each light is off. The calls come from the native screens or from the page, in the order of this file.
+ * Makes both lights of a laser hit the same place. Each engraves a mark, the camera sees where it is, and the machine stores
+ * how far each light is off. The native screens or the page call the methods in the order of this file.
  */
 export class RedBlueCalibration {
   readonly engraving: Engraving;
   private readonly alignment: AlignmentRun;
   private readonly logger: Logger;
-  /** Of those before. The next one would lose its cleared offsets with them, and have its marks beside their place. */
+  /**
+   * Settles when the calibrations before have ended. Their end restores offsets, so the next one must not remove them
+   * earlier: its marks would lie in the wrong place.
+   */
   private ended: Promise<unknown> = Promise.resolve();
   private storing?: Promise<void>;
   private isGettingReady = false;
@@ -53,7 +56,7 @@ export class RedBlueCalibration {
     });
   }
 
-  /** The marks are to show where the lights hit by themselves. */
+  /** Removes the offsets, as the marks have to show where the lights hit by themselves. */
   readonly resetToReady = singleFlight((): Promise<true> => {
     this.isGettingReady = true;
     return this.getReady().finally(() => {
@@ -66,7 +69,8 @@ export class RedBlueCalibration {
     const isCancelled = ext.runs.watchCancel(STEP);
     await ext.runs.aheadOfMove(() => this.ended);
     if (isCancelled()) raiseCommonError(seriesErrors.CALIB_RESET_FAIL);
-    // Offsets that it cleared now would be told as stored. Behind them somebody may have opened the lid.
+    // If offsets were removed while they are being stored, they would still be shown as stored. And this can't wait, as
+    // somebody may open the lid meanwhile.
     if (this.storing) raiseCommonError(CommonError.BUSY);
     return runUnlessCancelled(resetChecks, ext, STEP, () =>
       failAs({ logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL }, async () => {
@@ -101,7 +105,7 @@ export class RedBlueCalibration {
   }
 
   cancelEngraving(): Promise<void> {
-    // Else the head would go on, and the marks follow.
+    // Otherwise the head would go on getting ready, and the marks be sent.
     if (this.isGettingReady) this.steps.cancel();
     return this.engraving.cancel();
   }
@@ -134,16 +138,17 @@ export class RedBlueCalibration {
     return idleChecks.run(this.ext, () => this.storeOffsets(offsets));
   }
 
-  /** The machine gets both at once, or forgets them. When that is interrupted, none of them stays. */
+  /** Stores both offsets together, or removes them. If that is interrupted, neither of them stays. */
   async storeOffsets(offsets?: LaserOffsets): Promise<void> {
-    // Each job would be burnt that far beside its place, at the edge of the bed with the head against its stop.
+    // With such offsets, every job would be burnt far beside its place, and at the edge of the bed the head would run
+    // against its stop.
     if (offsets && !Object.values(offsets).every((value) => Math.abs(value) < TOO_FAR)) {
       raiseCommonError(seriesErrors.CALIB_ALIGN_FAIL);
     }
     return this.storeOnce(JSON.stringify(offsets), offsets);
   }
 
-  /** A second tap that failed would take back what the first one has stored, also one with other offsets. */
+  /** One call at a time: if a second tap failed, it would remove what the first one has stored, even with other offsets. */
   private readonly storeOnce = singleFlightByKey(async (_: string, offsets?: LaserOffsets): Promise<void> => {
     if (this.storing) raiseCommonError(CommonError.BUSY);
     this.storing = this.store(offsets);
@@ -163,11 +168,11 @@ export class RedBlueCalibration {
     await alignment.keepOffsets();
   }
 
-  /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
+  /** From now on the machine counts as calibrated. If it doesn't store that, only this step has to be repeated. */
   async finishCalibration(): Promise<void> {
-    // Offsets that are not kept yet go with its end.
+    // Offsets that are not kept yet would be lost with the end of the alignment.
     await this.storing;
-    // Whoever presses the machine's button next would burn marks that still wait for it into his material.
+    // If marks still wait on the machine, whoever presses its button next would burn them into his material.
     await this.engraving.abandon();
     const keep = () => this.ext.deviceSettings.updateDeviceConfigKV({ secondOffsetFlag: true });
     if ((await keep()) || (await keep())) return this.alignment.end();
@@ -176,7 +181,7 @@ export class RedBlueCalibration {
     raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  /** Ends whatever the machine is at for it. New offsets that it has got stay, else it has those of before. */
+  /** Ends whatever the machine does for the calibration. Unless new offsets were stored, the old ones come back. */
   abandon(): Promise<void> {
     const endMarks = async () => {
       if (this.ext.connected) await this.engraving.abandon();
@@ -184,7 +189,7 @@ export class RedBlueCalibration {
     return this.noteEnd(this.endWith(endMarks));
   }
 
-  /** Fails only while the machine may go on: what it does not take back yet is tried again. */
+  /** Only fails if the machine may go on. If a setting can't be restored yet, that is tried again later. */
   private async stop(): Promise<void> {
     try {
       await this.abandon();
@@ -211,7 +216,7 @@ export class RedBlueCalibration {
     await this.steps.darken();
   }
 
-  /** Ends it wherever it is, for the native screens. */
+  /** Ends the calibration at any step, for the native screens. */
   clearCalibration(): Promise<void> {
     return this.noteEnd(this.clear());
   }
@@ -224,12 +229,12 @@ export class RedBlueCalibration {
     }
   }
 
-  /** What the user has found wrong is forgotten by the machine, too: new marks follow. */
+  /** The user has found the result wrong, so the machine forgets it, too, and is prepared for new marks. */
   async startAgain(forgetsHeight: boolean): Promise<void> {
     const cleared = this.clearCalibration();
     const isGivenUp = this.ext.runs.watchCancel(STEP);
     await cleared;
-    // Nobody would bring the offsets back.
+    // The user has given up meanwhile, so nobody would bring the offsets back.
     if (isGivenUp()) raiseCommonError(CommonError.OPERATION_FAIL);
     await this.alignment.clearOffsets({ forgetsHeight });
   }

@@ -7,7 +7,7 @@ import {
 } from '@/ext-framework/core/messages/native-warning';
 import type { LaserWith } from '../device/laser-with';
 
-/** It outlasts the page, which leaves with the machine. The native screens, which also lead calibrations, lie over it. */
+/** Shows a message that stays when the page closes with the machine, also on native screens, which cover the page. */
 export function warnOfLostMachine(ext: LaserWith, text: string): void {
   const contentI18nKey = pageTextOf(ext, text);
   ext.showMessage({ key: text, contentI18nKey, type: 'warning', options: { duration: LONG_ENOUGH } });
@@ -16,7 +16,9 @@ export function warnOfLostMachine(ext: LaserWith, text: string): void {
 
 const STOP_MS = 5000;
 
-/** Who has left sees no more whether the machine stops, and is told when it has not done so in time. */
+/**
+ * Stops the machine after the user has left. He can't see any more whether it stops, so he is told if that takes too long.
+ */
 export async function stopBehindPage(
   ext: LaserWith<'control'>,
   stop: () => Promise<unknown>,

@@ -19,7 +19,7 @@ test('a job that begins during a photo keeps the power of its laser', async () =
   expect(powers).toEqual([0]);
 });
 
-test('behind a photo of material no pointer shines once another phone has switched the safety key on', async () => {
+test('after a photo of material no pointer shines if another phone has switched the safety key on', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const powers: number[] = [];
@@ -83,7 +83,7 @@ test('the last photo of the bed does not pass for a new one that the phone or it
   expect(files).toEqual(new Set());
 });
 
-test('a photo is bent by what another phone has found since the connection, and waits for no silent cloud', async () => {
+test('a photo is corrected by what another phone has found since the connection, but does not wait for a silent cloud', async () => {
   let correction = 'old';
   const bentBy: string[] = [];
   const fileHelper = {
@@ -118,7 +118,7 @@ test.each(['turnLight', 'modeSwitch'])(
   },
 );
 
-test('a photo of material does not send the head to its height when the phone has slept ahead of that', async () => {
+test('a photo of material does not send the head to its height when the phone has slept before that', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const focusControl = vi.fn();
@@ -144,7 +144,7 @@ test.each(['measured', 'stored'])(
   },
 );
 
-test('the pointers that come back behind a photo do not shine into the next one, of marks', async () => {
+test('the pointers that come back after a photo do not shine into the next photo, of marks', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const powers: unknown[] = [];
@@ -177,7 +177,7 @@ test('a move that follows a photo does not leave the pointers off', async () => 
   expect(controlLaserHead).toHaveBeenLastCalledWith({ data: expect.objectContaining({ value: 10 }) });
 });
 
-test('a photo of the bed is taken right behind a cancelled one, which the phone still corrects', async () => {
+test('a photo of the bed can follow a cancelled one at once, which the phone still corrects', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let end = () => {};
@@ -204,7 +204,7 @@ test('a photo of the bed is taken right behind a cancelled one, which the phone 
   expect(ext.deviceInfo.cameraLoading).toBe(false);
 });
 
-test('the photo that the user orders behind a focus by hand comes in place of the one under way', async () => {
+test('a photo that the user orders after a focus by hand replaces the running one', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const ext = createFakeLaser(SabloMaxExt, {

@@ -7,15 +7,15 @@ import type { LaserWith } from '../device/laser-with';
 export type FillLight = 'fillLightBrightFront' | 'fillLightBrightBack';
 
 /**
- * How the bed is lit: as the user has it, for marks that are looked for, or dark, so that nothing shows but the spot of
- * the measuring light or the trace of a laser.
+ * How the bed is lit: as the user wants it, so that marks can be found, or dark. Then only the spot of the measuring light
+ * or the trace of a laser is visible.
  */
 export type BedView = 'user' | 'marks' | 'spot' | 'trace';
 
-/** The kind of the runs that light it otherwise than the user has it. */
+/** The kind of run that changes the light of the bed for a while. */
 export const OTHER_VIEW = 'view';
 
-/** How the camera looks at the spot of the measuring light. */
+/** The camera's settings for the spot of the measuring light. */
 export interface SpotView {
   exp: number;
   exp_time?: number;
@@ -41,7 +41,7 @@ export type SeeingLaser = BorrowableLaser &
     | 'utils'
   >;
 
-/** The lights by which the camera sees, and how long it looks. */
+/** Controls the lights and the exposure for the camera. */
 export class CameraLights {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
@@ -52,12 +52,12 @@ export class CameraLights {
     this.states = laserStates(ext);
   }
 
-  // How the bed is seen. A run borrows it, so that nothing stays dark.
+  // The light of the bed. Only runs change it, as their end always restores it.
 
-  /** Until the user's view is back, also that of a measurement for which nobody waits any more. */
+  /** Settles when the user's light is back, also after a measurement that nobody waits for any more. */
   protected otherView: Promise<unknown> = Promise.resolve();
 
-  /** Changes the view until the work is done. */
+  /** Changes the light until the work is done. */
   withView<T>(view: BedView, work: () => Promise<T>): Promise<T> {
     const seen = this.borrowView(view, work);
     this.otherView = Promise.allSettled([this.otherView, seen]);
@@ -74,7 +74,7 @@ export class CameraLights {
     }
   }
 
-  /** What is to be seen can be there without one of the changes; what the user has set comes back as a whole. */
+  /** If a change fails, the picture may still show what is needed. But the user's own light has to come back completely. */
   async showBed(view: BedView): Promise<void> {
     const changes = await Promise.allSettled(this.changesTo(view));
     const refused = changes.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
@@ -115,7 +115,7 @@ export class CameraLights {
     );
   }
 
-  /** In percent. Without a name all lights of the machine are meant. */
+  /** In percent. Without a name, this is for all lights of the machine. */
   turnLightAction(percent: number, light?: FillLight): Promise<unknown> {
     const { config, utils, apis } = this.ext;
     const value = utils.convertingLight(percent);
@@ -129,7 +129,7 @@ export class CameraLights {
     return apis!.turnLight!({ data: { action: 'set_bri', ...lights } });
   }
 
-  /** The machine keeps it, in percent. */
+  /** In percent. The machine stores it. */
   async setFillLight(percent: number, light: FillLight = 'fillLightBrightBack'): Promise<void> {
     const { ext } = this;
     if (ext.config.fillLightNumber === 1) {
@@ -150,7 +150,7 @@ export class CameraLights {
     if (!isStored) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  /** The light in which marks on the bed are found, and back to that of the user. */
+  /** Switches to the light in which marks are found, or back to the user's. */
   async alterFillLight(isCalibrating = true): Promise<void> {
     const { config, deviceInfo } = this.ext;
     if (config.fillLightNumber !== 2) return;

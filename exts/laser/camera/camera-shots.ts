@@ -7,7 +7,7 @@ import type { ResourceFile } from '../definition/resource-path';
 import { CameraLights, type SeeingLaser } from './camera-lights';
 import { PhotoProgress } from './photo-progress';
 
-/** The user has ended it: no failure. */
+/** The reason when the user has cancelled a photo, which is no failure. */
 export const CANCELLED = 'canceled';
 export const PHOTO = 'photo';
 
@@ -22,13 +22,13 @@ export interface PhotoOptions extends Partial<PhotoSize> {
   signal?: AbortSignal;
 }
 
-/** One photo, from the camera to a file of the size that the kit corrects. */
+/** Takes one photo, and stores it in the size that the kit corrects. */
 export class CameraShots extends CameraLights {
   takePhotoAbortController?: AbortController;
-  /** Lights and exposure are those of one photo at a time. */
+  /** One photo at a time, as each needs its own lights and exposure. */
   private readonly turns = new AsyncQueue();
   protected readonly progress: PhotoProgress;
-  /** The camera hangs in the lid, and that was open for the last photo of the bed. */
+  /** During the last photo of the bed the lid was open, in which the camera hangs. */
   private isAskew = false;
 
   constructor(ext: SeeingLaser) {
@@ -47,7 +47,7 @@ export class CameraShots extends CameraLights {
     });
   }
 
-  /** Once no photo is being taken. */
+  /** Settles when no photo is being taken. */
   protected whenFree(): Promise<void> {
     return this.turns.drain();
   }
@@ -84,7 +84,7 @@ export class CameraShots extends CameraLights {
         signal: abort.signal,
         onDownloadProgress: ({ progress = 0 }) => this.follow(progress, showProgressToast),
       });
-      // A transfer that breaks off answers with what went wrong.
+      // A transfer that breaks off answers with its error in place of the photo.
       if (photo instanceof Blob) return photo;
       throw photo;
     } catch (error) {
@@ -96,7 +96,7 @@ export class CameraShots extends CameraLights {
     }
   }
 
-  /** The camera keeps the photo under the name that it answers. */
+  /** Takes a photo, which the camera keeps under the name that it answers. */
   private async snap(size: { stream: string } & Partial<PhotoSize>): Promise<unknown> {
     const { camera, cameraSnap } = this.ext.apis!;
     await camera!({ params: size });
@@ -110,7 +110,7 @@ export class CameraShots extends CameraLights {
     if (isShown && !this.ext.deviceInfo.autoFocusLoading) this.progress.report(percent);
   }
 
-  /** Whatever step it is at. */
+  /** Cancels the photo at any step. */
   cancelTakePhoto(): void {
     this.ext.runs.cancel(new Error(CANCELLED), PHOTO);
     this.takePhotoAbortController?.abort();
@@ -119,7 +119,7 @@ export class CameraShots extends CameraLights {
 
   async takeSmartPaperPhoto(options: PhotoOptions = {}): Promise<Blob> {
     const { ext } = this;
-    // A machine counts as open until it has told.
+    // The lid counts as open until the machine has told its state, so it is asked.
     if (isLidOpen(ext)) await ext.reader.renewPart('gapStatus');
     const wasOpen = isLidOpen(ext);
     const photo = await this.takeGlobalPhoto({ ...this.captureSize, ...options });
@@ -127,7 +127,7 @@ export class CameraShots extends CameraLights {
     return photo;
   }
 
-  /** Whoever lays a design on the last photo would have it burnt beside its place. */
+  /** A design that is laid on such a photo would be burnt beside its place. */
   protected warnOfOpenLid(): boolean {
     if (this.isAskew) warnOnAllScreens(this.ext, 'device.laser.photo_through_open_lid');
     return this.isAskew;
@@ -149,7 +149,7 @@ export class CameraShots extends CameraLights {
     return writeDataAnew(this.ext.fileHelper, this.fullPath(path), photo);
   }
 
-  /** Brings the file to the size that the kit corrects; what came from the camera stays beside it. */
+  /** Brings the file to the size that the kit corrects. The original is kept beside it. */
   async resizeIfNeeded(path: string): Promise<void> {
     const { fileHelper, isCostReduction, config } = this.ext;
     const newFile = path.replace(/(\.[^./]*)?$/, '.original1$1');
@@ -160,7 +160,7 @@ export class CameraShots extends CameraLights {
     if (isCostReduction && config.turnsReducedPhotos) {
       const { width, height } = config.PHOTO_RATIO_NORMAL;
       const options = { imgPath, dstPath: imgPath, angle: 180, dstW: Number(width), dstH: Number(height) };
-      // Unturned, it would show the bed upside down.
+      // Without the turn, the bed would be upside down.
       return assertDone(await this.ext.zqm.ResizeRoteImgSync(options));
     }
     const { width, height } = config.PHOTO_RATIO_REDUCTION;
@@ -176,7 +176,7 @@ export class CameraShots extends CameraLights {
   }
 }
 
-/** The kit says by its code whether it has written the picture; the one before it would pass for new. */
+/** Fails if the kit has not written the picture: otherwise the last one would pass for the new one. */
 export function assertDone(answer: { code?: number } | undefined): void {
   if (answer?.code) throw new Error(`the kit failed with ${answer.code}`);
 }

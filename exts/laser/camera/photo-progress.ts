@@ -1,6 +1,6 @@
 import type { LaserWith } from '../device/laser-with';
 
-/** Tells the native screens how far a photo is. The photos of one operation belong to one sequence. */
+/** Tells the native screens the progress of a photo. All photos of one operation share one progress. */
 export class PhotoProgress {
   private isOpen = false;
   private lastPercent = -1;

@@ -5,9 +5,9 @@ type PluginDisplay = NonNullable<ReturnType<PluginDisplayFactory>>;
 
 export interface AxisIcon {
   icon: { dPath: string; isFill?: boolean; lineColor?: number; fillColor?: number };
-  /** Beside the work area by default, in mm. */
+  /** In mm. By default, the icon stands beside the work area. */
   x?: number;
-  /** From the axis. */
+  /** The distance from the axis. */
   y?: number;
   width?: number;
   height?: number;
@@ -33,7 +33,7 @@ export class CentralAxisPlugin implements CanvasPlugin {
 
   constructor(
     readonly name: string,
-    /** Of the cover: too little to be seen still catches what is pressed. */
+    /** The opacity of the cover. It has to be above 0 even for an invisible cover, so that it still catches taps. */
     private readonly coverAlpha: number,
   ) {}
 
@@ -78,7 +78,7 @@ export class CentralAxisPlugin implements CanvasPlugin {
     this.follow();
   }
 
-  /** Without making its parts anew, so that one can be dragged. */
+  /** Doesn't make the parts again, so that they can be dragged. */
   protected moveTo(height: number): void {
     this.height = height;
     const [cover] = this.mask?.children ?? [];

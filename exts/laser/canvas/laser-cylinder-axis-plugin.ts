@@ -1,7 +1,7 @@
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type AxisIcon, CentralAxisPlugin } from './central-axis-plugin';
 
-/** Fingers are wider than the line, in pixels. */
+/** How near to the line a finger catches it, in pixels. */
 const REACH = 24;
 const DRAGGED_ALPHA = 0.5;
 

@@ -1,6 +1,6 @@
 import { nameSet, type ValueOf } from '@/common/value-set';
 
-/** What can keep a laser from an action. Some belong to single models; without a rule they are passed over. */
+/** All checks that can refuse an action of a laser. Some belong to single models; without a rule they are skipped. */
 export const DeviceCheckKey = nameSet(
   'connect',
   'gapClose',

@@ -13,7 +13,7 @@ export const dataCheckRules: Readonly<Record<string, CheckRule<SabloMaxDevice>>>
     check: ({ dataParser }) => (dataParser?.elementsTotal ?? 0) !== 1,
     handler: tell('device.lr320.element_count_over_limit'),
   },
-  /** A clamped piece is turned by its own perimeter. */
+  /** A clamped piece is turned by its own perimeter, which has to be known. */
   uMultiple: {
     check: ({ dataParser }) => (dataParser?.source.params.uMultiple ?? null) === null,
     handler: tell('device.process.catch_data_empty'),
@@ -26,7 +26,7 @@ function ownKeys({ processingMode, isRoller }: SabloMaxDevice): string[] {
   return processingMode === 'LASER_CYLINDER' && !isRoller ? ['uMultiple'] : [];
 }
 
-/** The common check of the perimeter asks for a field that these machines compute from others. */
+/** Skipped, as the common check of the perimeter needs a field that these machines compute from others. */
 const EXCLUDED = ['rotateMultiple'];
 
 export const dataCheckConfigs: Readonly<Record<DataCheckGroup, DataCheckConfig>> = {

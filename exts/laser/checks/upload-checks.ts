@@ -6,7 +6,7 @@ import {
 } from '@/ext-framework/core/checks/guard';
 import type { DeviceCheckKey } from './check-keys';
 
-/** Whether a job may be sent now. What is in the way is told to the user. */
+/** Whether a job may be sent now. If not, the user is told why. */
 export async function checkUpload(
   ext: CheckedExt,
   ignored: readonly DeviceCheckKey[] = [],

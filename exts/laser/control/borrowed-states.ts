@@ -9,9 +9,9 @@ import type { BedView } from '../camera/camera-lights';
 import type { LaserWith } from '../device/laser-with';
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
 
-/** No focus and no move of the head takes longer, in ms. */
+/** The longest time of a focus or a move of the head, in ms. */
 const FOCUS_MS = 120_000;
-/** A frame goes round until somebody stops it; who sees to his material is back sooner. */
+/** A frame is repeated until somebody stops it. After this time, in ms, its user has surely finished. */
 const FRAME_MS = 600_000;
 
 export type BorrowableLaser = LaserWith<
@@ -26,13 +26,16 @@ export type BorrowableLaser = LaserWith<
   | 'utils'
 >;
 
-/** Neither zero nor off, which an app also takes for granted. */
+/** Whether the value differs from zero and "off", which also count when the machine tells nothing. */
 const isSet = (value: unknown) => Boolean(isRecord(value) ? Object.values(value).some(Boolean) : value);
 
-/** What the runs of a laser change for their own time. Names that are settings of the machine are those of its table. */
+/**
+ * The settings that the runs of a laser change for a while. If the name is that of a machine's setting, it is the same in
+ * the machine's table.
+ */
 export function laserStates(ext: BorrowableLaser) {
   const settings = async () => (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
-  /** Fails without one that the machine has told before: whatever came back in its place would wipe it out. */
+  /** Fails if a setting is missing that was known before: restoring the missing value would delete it. */
   const settingsWith = async (...names: (keyof LaserInfo)[]) => {
     const told = await settings();
     const isLost = (name: keyof LaserInfo) => (told[name] ?? null) === null && isSet(ext.deviceInfo[name]);
@@ -56,12 +59,12 @@ export function laserStates(ext: BorrowableLaser) {
       const { x: redX = 0, y: redY = 0 } = laserOffsetUv ?? {};
       return { redX, redY, blueX, blueY };
     }
-    // As it is read, the red one's first axis points the other way.
+    // The machine reports the red laser's x offset with the opposite sign.
     const { x = 0, y: redY = 0 } = laserOffsetRed ?? {};
     return { redX: 0 - x, redY, blueX, blueY };
   };
 
-  /** It is tried again and again, and the native screens have no message that only stays. */
+  /** The native warning is shown only once: the attempt is repeated, and the native screens have no message that stays. */
   let isToldOff = false;
   const sayAlarmIsOff = () => {
     const text = 'device.lr320.flame_alarm_still_off';
@@ -73,8 +76,8 @@ export function laserStates(ext: BorrowableLaser) {
 
   const fillLight = ext.config.fillLightNumber === 1 ? 'fillLightBrightness' : 'fillLightBrightBack';
 
-  // Own marks that only wait for the machine's button belong to a calibration that has been given up. Those of another phone
-  // are to show where the lights hit by themselves, while a job that waits needs the offsets.
+  // Marks of another phone have to show where the lights hit without offsets. This phone's marks, if they still wait for the
+  // machine's button, are left from a calibration that was given up. And a waiting job needs its offsets.
   const areOthersMarks = () =>
     !ext.delivery.taskAtWork && !ext.runs.isUnderWay() && !ext.runs.owes('calibrationMarks');
   const isNeeded = () =>
@@ -82,14 +85,14 @@ export function laserStates(ext: BorrowableLaser) {
   const offsetTraits = { isNeeded, isFixedInJobs: true, isToldLate: true };
 
   return {
-    /** The marks of a calibration would set it off. Nobody burns without it, unless the user wants that. */
+    /** The marks of a calibration would set off this alarm. At any other time it is on, unless the user doesn't want it. */
     flameAlarm: borrowed<boolean>({
       name: 'flameAlarm',
       isToldLate: true,
       isUrgent: true,
       async former() {
         if (isFlameAlarmWanted(ext)) return true;
-        // Another phone may have switched it on since.
+        // Another phone may have switched it on meanwhile.
         const { flameAlarm = true } = await settings().catch((): LaserInfo => ({}));
         return Boolean(flameAlarm);
       },
@@ -104,7 +107,7 @@ export function laserStates(ext: BorrowableLaser) {
         }
       },
     }),
-    /** Where the lights hit. */
+    /** The offsets that correct where the lights hit. */
     laserOffsets: borrowed<LaserOffsets>({
       name: 'laserOffsets',
       ...offsetTraits,
@@ -112,7 +115,7 @@ export function laserStates(ext: BorrowableLaser) {
       current: offsets,
       write: (value) => ext.control.setLaserOffset(value),
     }),
-    /** Whether they have been aligned: whoever connects meanwhile is asked to do it. */
+    /** Whether the lights were aligned. If not, every phone that connects asks its user to do it. */
     secondOffsetFlag: borrowed<boolean | undefined>({
       name: 'secondOffsetFlag',
       ...offsetTraits,
@@ -128,7 +131,7 @@ export function laserStates(ext: BorrowableLaser) {
       current: async () => (await settings()).globalOffsetZ,
       write: (globalOffsetZ) => store({ globalOffsetZ }),
     }),
-    /** While it focuses, a laser refuses everything else. */
+    /** The machine's mode for focusing, in which it refuses everything else. */
     focusMode: borrowed<string>({
       name: 'focusMode',
       longestMs: FOCUS_MS,
@@ -142,7 +145,7 @@ export function laserStates(ext: BorrowableLaser) {
         await ext.control.changeMode(mode);
       },
     }),
-    /** The frame of a calibration; its program begins it. */
+    /** The frame of a calibration. Its program begins it, so nothing has to be sent here for that. */
     calibrationFrame: borrowed<boolean>({
       name: 'calibrationFrame',
       longestMs: FRAME_MS,
@@ -152,7 +155,7 @@ export function laserStates(ext: BorrowableLaser) {
         const { currentStatus } = await status();
         return currentStatus ? currentStatus === 'FRAME_WORKING' : undefined;
       },
-      // Whatever else the machine is at goes on.
+      // Only ends the frame: whatever else the machine does goes on.
       write: async (isOn) => isOn || ext.frame.abandon(),
     }),
     calibrationMarks: waitingMarks(ext, async () => {
@@ -160,27 +163,27 @@ export function laserStates(ext: BorrowableLaser) {
       if (!currentStatus) raiseCommonError(CommonError.OPERATION_FAIL);
       return currentStatus === 'BEFORE_START' && !(await settings()).taskId;
     }),
-    /** Standing still it would burn at the power by which it measures. */
+    /** The light of the blue laser for measuring. With that power it would burn where it stands still. */
     blueLaser: borrowed<number>({
       name: 'blueLaser',
       isDangerous: true,
       former: () => 0,
       write: (power) => ext.control.setBlueLaserHeadPower(power),
     }),
-    /** By which material is photographed, in percent. The machine keeps it. */
+    /** The light for photos of the material, in percent. The machine stores it. */
     fillLight: borrowed<number | undefined>({
       name: fillLight,
       isToldLate: true,
       former: async () => (await settingsWith(fillLight)).fillLight,
       current: async () => (await settings()).fillLight,
       async write(percent) {
-        // The machine has told none.
+        // The machine has told no brightness before.
         if (percent === undefined) return;
         await store({ [fillLight]: ext.utils.convertingLight(percent) });
         await ext.camera.turnLightAction(percent, 'fillLightBrightBack');
       },
     }),
-    /** The machine does not tell its lights: they go back to what the user's settings say. */
+    /** The machine doesn't tell its lights, so they are restored from the user's settings. */
     bedView: borrowed<BedView>({
       name: 'bedView',
       isNeeded: () => ext.isInProcessing || ext.deviceInfo.currentStatus === 'AUTOFOCUS',

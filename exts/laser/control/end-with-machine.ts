@@ -2,23 +2,27 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import { StoppedByItself } from '@/ext-framework/core/runs/machine-run';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/** The machine has stopped by itself. What the app still sends or leads step by step ends, too, or would begin behind that. */
+/**
+ * For when the machine has stopped by itself. Whatever the app is still sending, or controls step by step, ends as well:
+ * otherwise it would begin after that.
+ */
 export function endWithMachine({ delivery, runs }: Pick<SabloMaxDevice, 'delivery' | 'runs'>): void {
   delivery.endWithMachine();
   runs.cancel(new StoppedByItself('the machine has stopped by itself'));
 }
 
 /**
- * What to report of a fault of the light that burns. It ends a job on its way, which the checks have let through: without
- * light it would pass for burnt. Else the check of the next job tells.
+ * Answers the alarm for a fault of the light that burns, if it has to be raised now. A job that is on its way is ended: it
+ * has passed the checks, and without light it would only seem to be burnt. Without a job, the next one's check raises the
+ * alarm.
  */
 export function lightFault(ext: SabloMaxDevice, alarm: DeviceException): DeviceException | undefined {
-  // Ahead of the job the machine may still frame.
+  // The machine may still be framing before the job.
   if (ext.delivery.abandonUpload()) {
-    // Also of a fault that it has had before the connection, and that is no news.
+    // Always shown, even if the machine had this fault before the connection and it is no news.
     ext.onReceiveError({ ...alarm, isRefusal: true });
     return undefined;
   }
-  // It may have the job, and not have told of it yet.
+  // The machine may have the job, but not have reported it yet.
   return ext.isInProcessing || ext.orders.isSending('job') ? alarm : undefined;
 }

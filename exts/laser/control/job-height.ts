@@ -4,11 +4,11 @@ import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
 
-/** Two answers for the same height differ by no more, in mm. */
+/** How much two answers for the same height may differ, in mm. */
 const TOLERANCE = 0.1;
-/** In mm. An uneven piece is as far out of focus, and the marks of a calibration may end as near to their start. */
+/** In mm. An uneven piece may be out of focus by this much, and the marks of a calibration end this near to their start. */
 const UNEVEN = 1;
-/** Below the axis: no head stands there. */
+/** Below the axis, where no head can stand. */
 const NOWHERE = -1;
 
 /** In mm from the zero of the axis. */
@@ -16,37 +16,40 @@ interface Heights {
   start: number;
   lowest: number;
   highest: number;
-  /** Where the user has sent it, or marks leave it at their end. */
+  /** Where the user has sent the head, or where marks leave it at their end. */
   goal?: number;
-  /** It ends at the last of its own heights, which says nothing about the material of the next job. */
+  /** The job ends at the last of its own heights, which says nothing about the material of the next job. */
   isLevelled?: boolean;
 }
 
-/** Of another phone. How far it leads the head down nobody tells here. */
+/** A job of another phone. Nobody knows here how far it moves the head down. */
 interface OthersJob {
-  /** Where it has found the head. */
+  /** Where the job has found the head. */
   start: Promise<number | undefined>;
-  /** The same as it was last told: a job that begins at once may have moved the head before it is asked. */
+  /**
+   * The last reported height before the job. A job that begins at once may have moved the head before the machine is asked.
+   */
   toldStart: number;
 }
 
-/** Takes how a focus has failed: broken off, it leaves the head anywhere. */
+/** Tells how a focus has failed. An interrupted one leaves the head anywhere. */
 export type NoteFailedFocus = (failure?: { isRefused?: boolean }) => void;
 
 /**
- * Where the head stands for a job. Programs count their own moves up and down from there, and take the head back at their
- * end. One that is broken off leaves it elsewhere, and each further one would begin lower still.
+ * Watches whether the head stands at the right height for a job. Programs count their moves up and down from where it
+ * stands, and bring it back at their end. An interrupted one leaves it elsewhere, and each further job would begin lower
+ * still.
  */
 export class JobHeight {
   private isOwnDue = false;
   private others?: OthersJob;
-  /** It has begun where the last job was broken off. */
+  /** Another phone's job has begun at the height where the last job was interrupted. */
   private isBegunThere = false;
-  /** A job leads the head up or down from where the machine doesn't know it. */
+  /** A job moves the head up or down, but the machine has not told from where. */
   private unknownStart?: 'sent' | 'begun';
-  /** How thick the material is that the camera has focused on, in mm. */
+  /** The thickness of the material that the camera has focused on, in mm. */
   private readonly measured: PieceMeasurement<{ thickness: number; at: number }>;
-  /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
+  /** Where the last job found the head, and how far it moves it. Kept, as the app may be closed during the job. */
   private readonly last: KeptValue<Heights | undefined>;
 
   constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
@@ -56,12 +59,12 @@ export class JobHeight {
       if (info !== 'framing') this.noteArrival();
     });
     ext.on('disconnect', () => {
-      // Behind it somebody may focus. A job under way may still be broken off.
+      // While the machine is disconnected, somebody may focus. But a running job may still be interrupted.
       if (!ext.isInProcessing) this.others = undefined;
     });
     ext.on('FOCUS_FINISHED', () => this.noteFocus());
     ext.on('LASER_HEAD_MODE_CHANGE', () => {
-      // A machine may also tell so where a job has left its head.
+      // The machine may also send this report when a job has left its head somewhere.
       if (ext.control.isMoving) this.noteFocus();
     });
     ext.on('WORK_STARTED', ({ info } = {}) => {
@@ -75,7 +78,7 @@ export class JobHeight {
       }
       this.unknownStart = undefined;
     });
-    // Where a whole job has left it is right, too, unless that had heights of its own.
+    // After a complete job the head stands right, too, unless the job had heights of its own.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info === 'framing') return;
       void this.noteOthersEnd();
@@ -86,20 +89,20 @@ export class JobHeight {
     });
   }
 
-  /** One lost answer would let a job begin at a wrong height. */
+  /** Asked twice, as after one lost answer a job could begin at a wrong height. */
   private async readHeight(): Promise<number | undefined> {
     const { control } = this.ext;
     return (await control.queryZForVerify()) ?? control.queryZForVerify();
   }
 
-  /** Nobody knows it in a new start of the app. */
+  /** The last reported height; NaN after a new start of the app. */
   private get toldHeight(): number {
     const { config, deviceInfo } = this.ext;
     return config.PLANE_LOW_LIMIT + (deviceInfo.thickness ?? Number.NaN);
   }
 
   private noteArrival(): void {
-    // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
+    // If this phone's job was cancelled before its transfer, it never arrives: then this one is another phone's, too.
     const isOwn = this.isOwnDue && this.ext.delivery.jobs.mayBeThere;
     if (!isOwn) this.unknownStart = undefined;
     const others = isOwn ? undefined : { start: this.readHeight(), toldStart: this.toldHeight };
@@ -112,18 +115,18 @@ export class JobHeight {
   }
 
   /**
-   * Nobody tells here whether another phone's job had heights of its own. Where one was broken off counts on behind a lost
-   * link.
+   * Nobody knows here whether another phone's job had heights of its own, so its end is compared with its start. If it was
+   * interrupted, its place is also remembered after a lost link.
    */
   private async noteOthersEnd(isWhole = true): Promise<void> {
     const { others } = this;
     const found = await others?.start;
     const z = found === undefined ? undefined : await this.readHeight();
-    // Since then somebody has focused, or the next job has come.
+    // Meanwhile somebody has focused, or the next job has come.
     if (this.others !== others) return;
     if (isWhole) this.others = undefined;
     if (!others || found === undefined || z === undefined) return;
-    // What goes on behind a loss of power ends where it has first begun.
+    // A job that goes on after a loss of power ends where it had first begun.
     const { start } = this.last.value ?? { start: found };
     const isElsewhere = isWhole
       ? [found, others.toldStart, start].every((place) => Math.abs(z - place) > UNEVEN)
@@ -131,7 +134,7 @@ export class JobHeight {
     if (isElsewhere) this.last.value = { start, lowest: z, highest: z, isLevelled: true };
   }
 
-  /** Wherever the user has focused since is right. */
+  /** Wherever the user has focused, the height is right from now on. */
   noteFocus(): void {
     if (this.ext.isInProcessing) return;
     this.last.value = undefined;
@@ -143,7 +146,9 @@ export class JobHeight {
     this.measured.note({ thickness, at: Date.now() });
   }
 
-  /** Belongs ahead of a focus. Behind a lost link one that has failed may have reached its goal all the same. */
+  /**
+   * To be called before a focus. If the link is lost, the head may reach its goal although the focus seems to have failed.
+   */
   watchFocus(goal?: number): NoteFailedFocus {
     const { control } = this.ext;
     const last = this.last.value;
@@ -151,9 +156,9 @@ export class JobHeight {
     const note = () => {
       this.last.value = { start, lowest: 0, highest: AXIS_END, goal };
     };
-    // The app may be closed on the way. Without a goal nobody could tell then whether the head has arrived.
+    // The app may be closed while the head moves. Without a goal, nobody could tell later whether it has arrived.
     const noteGoal = () => goal !== undefined && note();
-    // A new start of the app knows no height. The head answers before it moves.
+    // After a new start of the app no height is known. The machine answers this before it moves the head.
     if (Number.isNaN(start)) {
       start = NOWHERE;
       void control.queryZForVerify().then((z) => {
@@ -168,7 +173,7 @@ export class JobHeight {
     };
   }
 
-  /** Where parts with heights of their own have the head go; other jobs begin where it stands. */
+  /** The heights to which a job moves the head by itself. Without them, it begins where the head stands. */
   private levelsOf({ elementsData = [] }: Partial<JobDesign>): number[] {
     const { PLANE_LOW_LIMIT } = this.ext.config;
     return elementsData.flatMap(({ processingParams: { customZ } }) =>
@@ -176,16 +181,17 @@ export class JobHeight {
     );
   }
 
-  /** Belongs ahead of a job's transfer. */
+  /** To be called before a job is sent. */
   async note(design: Partial<JobDesign> = {}): Promise<void> {
     const { deviceInfo } = this.ext;
     const { descent = 0, processMode } = design;
     this.isOwnDue = true;
-    // By a new start of the app the job may have ended, and the next piece be another one.
+    // After a new start of the app the job may have ended, and another piece lie there.
     this.measured.amend({ at: 0 });
     const levels = this.levelsOf(design);
     const isLevelled = levels.length > 0;
-    // Only the second laser needs it. A design has it first in its calibration; without one it may be needed.
+    // The height difference of the second laser. It stands first in a design's calibration. Without a design, the second
+    // laser may be needed.
     const shift = Number.parseFloat(design.calibration ?? `${deviceInfo.zPositionSecondCompensate}`) || 0;
     const isMoved = Boolean(descent || shift || isLevelled);
     const z = isMoved ? await this.readHeight() : undefined;
@@ -194,10 +200,10 @@ export class JobHeight {
       this.last.value = undefined;
       return;
     }
-    // A job with heights of its own may begin where another was broken off, which is no better a place behind it.
+    // A job with heights of its own may begin where another was interrupted, but that height is still wrong after it.
     const { start } = this.isLeftAt(z) ? this.last.value! : { start: z };
     const places = [z, start, ...levels];
-    // Nothing says how far a relief goes below its own height.
+    // Nobody knows how far a relief goes below its own height.
     const isDeep = isLevelled && processMode === 'RELIEF_PROCESS';
     this.last.value = {
       start,
@@ -207,35 +213,35 @@ export class JobHeight {
     };
   }
 
-  /** The same ahead of focus marks, which lie up to `reach` above and below the surface. The head ends at that. */
+  /** The same before focus marks, which lie up to `reach` above and below the surface. The head ends at the surface. */
   noteMarks(surface: number, reach: number): void {
     this.isOwnDue = true;
     this.unknownStart = undefined;
-    // Until the first one the head stands where it was focused. Behind a new start of the app nobody may know where.
+    // Until the first mark, the head stands where it was focused, which may be unknown after a new start of the app.
     const start = this.last.value?.start ?? (this.toldHeight || surface);
     this.last.value = { start, lowest: surface - reach, highest: surface + reach, goal: surface };
   }
 
-  /** The job would be burnt out of focus, or the head pressed into the material. */
+  /** Whether the job would be burnt out of focus, or the head pressed into the material. */
   async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
     const { descent = 0 } = design;
     const levels = this.levelsOf(design);
-    // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
+    // Beside a high place the head may go down. But a job that keeps it below the surface all the time is for another piece.
     if (levels.length > 0) return Math.max(...levels) < (this.measured.value?.thickness ?? 0);
     const othersStart = (await this.others?.start) ?? 0;
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
     if (descent > (z ?? this.toldHeight)) return true;
-    // Behind a loss of power the machine may not know where that has left its head.
+    // After a loss of power, the machine may not know where its head stands.
     if (z === undefined) return this.last.value !== undefined;
     return this.isLeftAt(z) || z < othersStart - TOLERANCE;
   }
 
-  /** The last job or a broken-off focus has left the head there, and not where it found it. */
+  /** Whether the last job, or an interrupted focus, has left the head at this height, where it had not found it. */
   private isLeftAt(z: number): boolean {
     if (!this.last.value) return false;
     const { start, lowest, highest, goal = start } = this.last.value;
-    // Elsewhere it was focused while nobody was connected.
+    // Outside of this range, somebody has focused while the app was not connected.
     const isWithin = z > lowest - TOLERANCE && z < highest + TOLERANCE;
     return isWithin && [start, goal].every((place) => Math.abs(z - place) > TOLERANCE);
   }

@@ -8,7 +8,7 @@ useFakePage();
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A laser whose job a loss of power has broken off, and the questions that stand on the page. */
+/** A laser whose job was interrupted by a loss of power, and the questions that the page shows. */
 async function interrupt(
   currentStatus?: ReportedState,
   stored = new Map<string, unknown>(),
@@ -132,13 +132,13 @@ it('it does not come again once another job has ended, nor after a new start of 
   // The native screens have a question of their own.
   await expect(goOn()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   expect(setPowerResume).not.toHaveBeenCalled();
-  // An answer that says nothing.
+  // An answer without a state.
   machine.isInterrupted = undefined;
   await ext.onConnected();
   expect((await interrupt('IDLE', stored)).shown).toHaveLength(0);
   machine.isInterrupted = true;
   await ext.onConnected();
-  // The next one is broken off as well.
+  // The next job is interrupted, too.
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   ext.onDisconnect();
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
@@ -146,7 +146,7 @@ it('it does not come again once another job has ended, nor after a new start of 
   expect(shown).toHaveLength(1);
 });
 
-it('it comes again behind a job that was taken back, though the machine still names that', async () => {
+it('it comes again after a waiting job was withdrawn, though the machine still names that', async () => {
   const { ext, machine, shown } = await interrupt('IDLE', undefined, 'LR320_1_2000');
   machine.taskId = 'LR320_1_3000';
   ext.emit('WORK_PREPARED');
@@ -157,14 +157,14 @@ it('it comes again behind a job that was taken back, though the machine still na
   expect(shown).toHaveLength(1);
 });
 
-it('it does not come behind a newer job that another phone has sent while this one was away', async () => {
+it('it does not come after a newer job that another phone has sent while this one was away', async () => {
   const stored = new Map<string, unknown>();
   expect((await interrupt('IDLE', stored, 'LR320_1_2000')).shown).toHaveLength(1);
   expect((await interrupt('IDLE', stored, 'LR320_1_2000')).shown).toHaveLength(1);
   const { ext, machine, shown, goOn } = await interrupt('IDLE', stored, 'LR320_1_3000');
   expect(shown).toHaveLength(0);
   await expect(goOn()).rejects.toHaveProperty('code');
-  // Somebody has answered, and the next job is broken off.
+  // Somebody has answered, and the next job is interrupted.
   machine.isInterrupted = false;
   await ext.onConnected();
   machine.isInterrupted = true;
@@ -172,10 +172,10 @@ it('it does not come behind a newer job that another phone has sent while this o
   expect(shown).toHaveLength(1);
 });
 
-it('nor behind one that came after a job of this phone which went on without it', async () => {
+it('it does not come after another job that has followed a job of this phone while that was away', async () => {
   for (const [since, questions] of [
     ['LR320_1_2000', 1],
-    // Some machine may have kept the name of a job before.
+    // The machine may still name the job before.
     ['LR320_1_1000', 1],
     ['LR320_1_3000', 0],
   ] as const) {
@@ -192,10 +192,10 @@ it('nor behind one that came after a job of this phone which went on without it'
   }
 });
 
-it('whoever answers it behind a sleep does not burn into a job that this phone has not heard of', async () => {
+it('an answer after a sleep does not burn into another job that this phone has missed', async () => {
   const { machine, shown, setPowerResume, goOn } = await interrupt('IDLE', undefined, 'LR320_1_2000');
   expect(shown).toHaveLength(1);
-  // By the clock of another phone.
+  // Another phone has made this name, and its clock is slow.
   machine.taskId = 'LR320_2_1000';
   await expect(goOn()).rejects.toHaveProperty('code');
   expect(setPowerResume).not.toHaveBeenCalled();
@@ -226,7 +226,7 @@ it.each([
   expect(shown).toHaveLength(secondOffsetFlag ? 1 : 0);
 });
 
-it('the end of the job that was gone on with does not make the next question an old one', async () => {
+it('it comes for the next interrupted job, although the continued one has ended', async () => {
   const { ext, machine, shown, setPowerResume } = await interrupt('IDLE');
   setPowerResume.mockImplementationOnce(async () => {
     ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });

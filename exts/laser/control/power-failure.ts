@@ -12,7 +12,7 @@ interface PowerResume {
   status?: boolean;
 }
 
-/** Another phone may have answered meanwhile. */
+/** How often the machine is asked whether another phone has answered the question, in ms. */
 const ASK_AGAIN_MS = 5000;
 
 /** What has become of the next job that the machine was given: it waits for its button, was begun, or has ended. */
@@ -20,7 +20,7 @@ type NextJob = 'none' | 'waits' | 'begun' | 'ended';
 
 const seenEnds: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
 
-/** An app ends the name of a task with the time. Any other counts neither as newer nor as older. */
+/** Apps end a task's name with the time. A name without one counts neither as newer nor as older. */
 const madeAt = (taskId: string) => Number(taskId.split('_').at(-1));
 
 type FailureExt = Pick<
@@ -40,15 +40,15 @@ type FailureExt = Pick<
   | 'storage'
 >;
 
-/** What a loss of power leaves behind: a job that was interrupted, and the question what becomes of it. */
+/** What remains after a loss of power: an interrupted job, and the question whether it goes on. */
 export class PowerFailure {
   private isKnown = false;
   private question?: AbortController;
-  /** It was at a job whose end nobody has heard of. */
+  /** The machine has worked on a job whose end was not reported. */
   private isEndOpen = false;
   private isGivenUp = false;
   private readonly keptNext: KeptValue<NextJob | boolean>;
-  /** The one that was broken off, or this phone's own, as long as nobody has heard of its end. */
+  /** The task that was interrupted, or this phone's own one until its end is reported. */
   private readonly task: KeptValue<string>;
 
   constructor(private readonly ext: FailureExt) {
@@ -70,25 +70,25 @@ export class PowerFailure {
     if (currentStatus === 'START_PROCESS') {
       const { taskId, taskThere } = this.ext.delivery.jobs;
       this.task.value = taskId === taskThere ? taskThere : '';
-      // Else the next loss of power breaks off this one.
+      // If there is no interrupted job, the next loss of power would interrupt this one.
       this.next = this.isKnown ? 'begun' : 'none';
       this.withdraw();
     } else if (seenEnds.includes(currentStatus) && this.next === 'begun') this.next = 'ended';
-    // A new start of the app takes the machine for idle until it is asked.
+    // `isKnown` matters, as after a new start of the app the machine seems to be idle until it is asked.
     else if (this.isKnown && this.isAtEnd && this.next === 'waits') {
-      // It was taken back, but the machine may go on naming it.
+      // The waiting job was withdrawn, but the machine may go on naming it.
       this.next = 'none';
       this.task.value = '';
       void this.askAnew();
     }
   }
 
-  /** After so short a loss of power that the cloud has kept the link nobody connects anew. */
+  /** After a very short loss of power the cloud has kept the link, so there is no new connection that would ask. */
   private followEnd(currentStatus: string): void {
     const isGone = this.isEndOpen && currentStatus === 'IDLE';
     if (this.isAtWork) this.isEndOpen = true;
     else if ([...endStages, 'DISCONNECT'].includes(currentStatus)) this.isEndOpen = false;
-    // Of two jobs nobody could tell which one was broken off.
+    // With two jobs, nobody could tell which one was interrupted.
     if (isGone && !this.isKnown) void this.askAnew();
   }
 
@@ -101,7 +101,7 @@ export class PowerFailure {
         () => ext.device === device,
       );
       const { mdMode, secondOffsetFlag } = ext.deviceInfo;
-      // No job goes on before its lasers are aligned: these may have been the marks for that.
+      // No job goes on before the lasers are aligned: the interrupted one may have been the marks for that.
       if (isInterrupted && !mdMode && secondOffsetFlag !== false) this.offer();
     } catch (error) {
       ext.logError('getPowerResume', failureText(error));
@@ -110,7 +110,7 @@ export class PowerFailure {
 
   private get next(): NextJob {
     const { value } = this.keptNext;
-    // Former versions only knew of an ended one.
+    // Former versions only stored whether the next job had ended.
     return value === true ? 'ended' : value || 'none';
   }
   private set next(next: NextJob) {
@@ -129,12 +129,15 @@ export class PowerFailure {
     return this.isAtWork || (!this.isAtEnd && ['waits', 'begun'].includes(this.next));
   }
 
-  /** Nothing else is to be burnt, or has been since: the interrupted job would go on in the material of that one. */
+  /**
+   * Whether the interrupted job may go on. If another one waits, runs or was burnt since, it would burn into that one's
+   * material.
+   */
   get canGoOn(): boolean {
     return !this.hasNext && this.next !== 'ended';
   }
 
-  /** Answers what the machine says of it with a new connection. */
+  /** Asks the machine whether it has an interrupted job. */
   async read(): Promise<boolean> {
     const ask = this.ext.apis!.getPowerResume!;
     const state = await ask<PowerResume | undefined>({ params: { action: 'query' } });
@@ -150,11 +153,11 @@ export class PowerFailure {
     return isInterrupted;
   }
 
-  /** Another phone may have sent one while nobody listened here. */
+  /** Another phone may have sent a job while this one was not connected. */
   private async lookForNewer(
     isNewer = (taskId: string, before: string) => madeAt(taskId) > madeAt(before),
   ): Promise<void> {
-    // The cloud may still name an old one.
+    // The cloud may still name an old task.
     if (isCloudOnlyLink(this.ext)) return;
     const { taskId } = (await this.ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
     if (!taskId) return;
@@ -164,7 +167,7 @@ export class PowerFailure {
 
   private findNext(isInterrupted: boolean): NextJob {
     if (this.isAtWork) return isInterrupted ? 'begun' : this.next;
-    // One whose end nobody has heard may be the one that was broken off.
+    // A job whose end was not reported may be the interrupted one.
     return this.isAtEnd || this.next === 'none' ? 'none' : 'waits';
   }
 
@@ -172,12 +175,12 @@ export class PowerFailure {
     return this.question !== undefined;
   }
 
-  /** Its end is no news to the user. */
+  /** Whether the user already knows that the job was interrupted, so that its end is no news. */
   get isToldOf(): boolean {
     return this.isAsked || this.isGivenUp;
   }
 
-  /** Asks what becomes of the job, once at a time and for as long as the machine has one. */
+  /** Asks whether the job should go on. There is one question at a time, and only while the machine has the job. */
   offer(): void {
     if (this.question || !this.canGoOn) return;
     const { ext } = this;
@@ -198,7 +201,7 @@ export class PowerFailure {
       className: 'ovd-cancel-acts',
       signal,
       onPositiveClick: () => answer('start'),
-      // Who only leaves the page gives nothing up: the machine is asked again with the next connection.
+      // Leaving the page gives nothing up: the user is asked again with the next connection.
       onNegativeClick: (way) => (way === 'cancel' ? answer('cancel') : this.withdraw()),
     });
     void this.withdrawWhenOver(signal);
@@ -216,13 +219,13 @@ export class PowerFailure {
     }
   }
 
-  /** Whoever answers, the question is gone at once; a refused answer brings it back. */
+  /** An answer from anywhere closes the question at once. If the machine refuses it, the question comes back. */
   async answer<T>(send: () => Promise<T>): Promise<T> {
     const wasAsked = this.isAsked;
     this.withdraw();
     try {
       const answer = await send();
-      // When it goes on, its own start may have been told already.
+      // If the job goes on, its start may already have been reported, and counted as that of another job.
       this.isKnown = false;
       this.next = 'none';
       this.task.value = '';
@@ -239,24 +242,25 @@ export class PowerFailure {
     return answer;
   }
 
-  /** Takes the interrupted job up again. The check belongs to its start: a cancel ends both. */
+  /** Continues the interrupted job. The check is a part of its start, so that a cancel ends both. */
   goOn<T>(start: (check: () => Promise<void>) => Promise<T>): Promise<T> {
     return this.answer(() => start(() => this.assertCanGoOn()));
   }
 
   private async assertCanGoOn(): Promise<void> {
     const { connected, deviceInfo } = this.ext;
-    // By now the machine may be at another job.
+    // By now the machine may work on another job.
     if (!connected || deviceInfo.currentStatus === 'DISCONNECT') raiseCommonError(CommonError.DISCONNECTED);
-    // The question may have stood there through a sleep of the phone, in which nothing was heard. Clocks of phones differ.
+    // The question may have stayed open while the phone slept and missed all reports. As the clocks of phones differ, every
+    // other task counts as newer.
     await this.lookForNewer((taskId, before) => taskId !== before);
-    // It would end the other one.
+    // The interrupted job would end the other one.
     if (this.hasNext) raiseCommonError(CommonError.BUSY);
-    // Or burn into what that has made: the native question may still be on the screen.
+    // The interrupted job would burn into what the other one has made. The native side may still show its question.
     if (this.next === 'ended') raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  /** There is nothing to answer any more, or nobody who would hear it. */
+  /** Closes the question: nothing is left to answer, or the machine can't get the answer. */
   withdraw(): void {
     const { question } = this;
     this.question = undefined;

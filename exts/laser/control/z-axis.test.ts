@@ -115,7 +115,7 @@ it.each([
 ])('a head that was asked for a height stays where it is when %s ahead of its order', async (_, end) => {
   const orders: unknown[] = [];
   const modeSwitch = vi.fn();
-  // The machine answers the stop behind the change of its mode.
+  // The machine answers the stop later than the change of its mode.
   const focusControl = async ({ data }: { data: { action: string } }) => {
     orders.push(data.action);
     await sleep(20);

@@ -12,7 +12,7 @@ import type { usePermissions } from './use-permissions';
 
 /** A setting whose form in the machine differs from the one that pages show. */
 type SettingConverter = readonly [
-  /** An empty record for what is sent as it is. */
+  /** An empty record if the value is sent as it is. */
   toDevice: ((value: number) => string) | Readonly<Record<string, never>>,
   fromDevice: (value: unknown) => unknown,
 ];
@@ -30,7 +30,7 @@ export interface LaserDefinition
     CalibrationRecord {
   versionId: string;
   deviceCode?: string;
-  /** Its lasers, and what each is called: by its wavelength. */
+  /** The machine's lasers, and the name of each by its wavelength. */
   laserType: readonly string[];
   laserTypeAlias: Readonly<Partial<Record<string, string>>>;
   protocols: {
@@ -42,48 +42,48 @@ export interface LaserDefinition
   /** By configuration key. */
   calibration: Readonly<Record<string, SettingConverter>>;
   supportUrls: Record<string, string>;
-  /** The modes in which a feature is there. */
+  /** The modes in which each feature exists. */
   usePermissions: Readonly<Record<keyof typeof usePermissions, readonly ProcessMode[]>>;
   /** File names in the folder that each machine has on the phone. */
   resourcePath: typeof resourcePath;
   /** Kinds of buttons by the machine's own numbers. */
   buttonTypeMap: Readonly<Record<string, string>>;
 
-  /** From the zero of the z axis to the work plane, in mm. */
+  /** The distance from the zero of the z axis to the work plane, in mm. */
   PLANE_LOW_LIMIT: number;
   fillLightNumber: 1 | 2;
-  /** "offset" when absent. */
+  /** "offset" if missing. */
   fillLightPercentMapping?: LightMapping;
   cameraNumber: 1 | 2;
   /** Of a photo, in pixels. */
   PHOTO_RATIO_NORMAL: PhotoSize;
-  /** What the cheaper camera takes, and what the kit corrects. */
+  /** The size of the cheaper camera's photos, which is also the one that the kit corrects. */
   PHOTO_RATIO_REDUCTION: PhotoSize;
   /** Photos of the bed are taken at half their size. */
   halvesPhotos?: boolean;
   /** The cheaper camera hangs upside down. */
   turnsReducedPhotos?: boolean;
-  /** The only camera is asked for its exposure as those of machines with two. */
+  /** The exposure of the only camera is set in the same way as on machines with two. */
   exposesByStream?: boolean;
-  /** Fill lights by which marks on the bed are found, in percent; the others stay. */
+  /** The fill lights for finding marks on the bed, in percent. The others stay as they are. */
   calibrationLight: Readonly<Partial<Record<'fillLightBrightFront' | 'fillLightBrightBack', number>>>;
   /** The height of the material is measured from a zero that the user can set. */
   supportThicknessCalibration?: boolean;
-  /** What camera pictures are cut to, where the machine's own file doesn't say it. */
+  /** The crop of camera pictures, for machines whose own file doesn't contain it. */
   cameraGeometry?: object;
-  /** The machine has a calibration of its infrared light for each place. */
+  /** The machine has a calibration of its infrared light for each place of the bed. */
   hasLocalInfrared?: boolean;
   /** The flame alarm has levels of sensitivity. */
   canSetFlameLevel: boolean;
   /** Editions with a safety key, by their `sku`. */
   safetyKeySkus: readonly string[];
-  /** Switches the blue laser on in programs for machines whose safety key is in use. */
+  /** The command that switches the blue laser on in programs for machines whose safety key is in use. */
   safetyKeyBlueLight?: string;
-  /** The machine's own button frames: old firmware takes the frame ahead of its job. */
+  /** The machine has a button for frames. With old firmware, the frame is sent before its job. */
   hasFrameButton: boolean;
-  /** Not every host lets its users have it work with an open lid. */
+  /** The host decides whether its users may let the machine work with an open lid. */
   hostDecidesOnOpenLid?: boolean;
-  /** The infrared laser can be warmed up ahead of every job. */
+  /** The infrared laser can be warmed up before every job. */
   canPreheat?: boolean;
   /** The second laser is named first. */
   isSecondLaserFirst?: boolean;

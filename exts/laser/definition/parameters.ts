@@ -10,12 +10,12 @@ export const processingModes: ProcessMode[] = [
   'RELIEF_PROCESS',
 ];
 
-/** What the user has set for a mode before he has set anything. */
+/** The settings of each mode before the user has changed any. */
 export const deviceDataValues = Object.fromEntries(
   processingModes.map((mode) => [mode, { ...DEFAULT_MODE_SETTINGS } as DeviceFormValues]),
 );
 
-/** Of one element, by the way in which it is processed. */
+/** The default values of an element, by the way in which it is processed. */
 export const elementDataValues: ElementDefaults = Object.fromEntries(
   Object.entries(DEFAULT_ELEMENT_PARAMETERS).map(([type, { parameter }]) => [
     type,
@@ -23,7 +23,7 @@ export const elementDataValues: ElementDefaults = Object.fromEntries(
   ]),
 );
 elementDataValues.INTAGLIO = { ...elementDataValues.RELIEF };
-// For photos that are engraved in lines, not in dots: materials and saved sets bring only what is named here.
+// `density` is for photos that are engraved in lines, not in dots. Materials and saved sets only bring what is named here.
 elementDataValues.BITMAP_ENGRAVING = { ...elementDataValues.BITMAP_ENGRAVING, density: 100 };
 
 /** For machines that burn with an ultraviolet laser alone. Their blue one only frames. */

@@ -1,6 +1,6 @@
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 
-/** The modes in which each feature is there. */
+/** The modes in which each feature exists. */
 export const usePermissions = {
   realTimeWalkBorder: ['LASER_PLANE', 'RELIEF_PROCESS'],
   uAxisMode: ['LASER_CYLINDER', 'CONVEYOR_EXTENSION'],

@@ -4,7 +4,7 @@ import { replaceWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 const CAMERA_FILE = 'global_calib.json';
-/** Without internet the cloud may not answer at all, and the first photo waits for that. */
+/** The longest wait for the cloud, in ms. Without internet it may not answer at all, and the first photo waits for this. */
 const RENEWAL_MS = 5000;
 
 type FilesExt = Pick<
@@ -14,7 +14,7 @@ type FilesExt = Pick<
 
 /** The machine's own calibration, of which the phone keeps a copy for its native kit. */
 export class CalibrationFiles {
-  /** By the files of before, a photo of the bed would show everything beside its place. */
+  /** Photos wait for this: with the old files, a photo of the bed would show everything beside its place. */
   renewed: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly ext: FilesExt) {}
@@ -26,7 +26,7 @@ export class CalibrationFiles {
     this.renewed = withTimeout(all, RENEWAL_MS).catch((error) => ext.logError('renew', error));
   }
 
-  /** A missing file is only logged. */
+  /** If a file is missing, that is only logged. */
   async downLoadConfig(shouldSkipExisting = true): Promise<void> {
     const { snResourcePath, config } = this.ext;
     const { calibJsonPath, irJsonPata, localIrTxtPath } = snResourcePath;
@@ -47,15 +47,16 @@ export class CalibrationFiles {
   async downLoadConfigFile(filename: string, target: string, shouldSkipExisting: boolean): Promise<void> {
     const { apis, appDataPath, config, fileHelper } = this.ext;
     if (shouldSkipExisting && (await fileHelper.exists(target))) return;
-    // One lost answer would leave that of an exchanged camera in place.
+    // Asked twice: after one lost answer, the file of an exchanged camera would stay.
     const answer = await askTwice(() => apis!.downLoadConfig!({ params: { filename } }));
-    // Without the file, old firmware answers nothing, or with a page of its server.
+    // If the file doesn't exist, old firmware answers with nothing, or with a web page.
     const isMissing = isRecord(answer) ? !Object.keys(answer).length : !answer || filename.endsWith('.json');
     if (isMissing) throw new Error('config content is empty');
     const geometry = filename === CAMERA_FILE && config.cameraGeometry;
     const content = geometry ? Object.assign(answer as object, geometry) : answer;
     const text = typeof content === 'string' ? content : JSON.stringify(content);
-    // Asked for at every connection: a full phone, or an app that ends meanwhile, must not cost the one that is there.
+    // Replaced as a whole. This happens at every connection, and neither a full phone nor an app that is closed meanwhile
+    // may destroy the present file.
     await replaceWhole(fileHelper, `${appDataPath}/${target}`, (part) => fileHelper.writeData(part, text));
   }
 

@@ -2,11 +2,11 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 
 export const ssidOf = ({ wlan }: LaserInfo) => wlan?.ssid;
 
-/** The machine itself tells its network sooner than the cloud, whose copy may still name the one before. */
+/** Notices when the cloud still names an old network, as the machine itself reports a change sooner. */
 export class CloudWifi {
   private readonly superseded = new Set<unknown>();
 
-  /** Belongs before the new name is stored. */
+  /** To be called before the new name is stored. */
   noteRealtimeWlan(known: LaserInfo, ssid: unknown): void {
     if (!ssid) return;
     const before = ssidOf(known);
@@ -19,7 +19,7 @@ export class CloudWifi {
   }
 }
 
-/** The record without its network when that is out of date. */
+/** Removes the network from the record if it is out of date. */
 export function stripStaleCloudWlan(info: LaserInfo, isStale: boolean): LaserInfo {
   if (!isStale) return info;
   const { wlan, ip, ...rest } = info;

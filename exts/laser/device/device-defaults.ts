@@ -1,7 +1,7 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from './sablo-max-device';
 
-/** What is said of a machine that has not told anything yet. */
+/** The values of a machine that has not told anything yet. */
 export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'config'>): LaserInfo {
   const toDevice = (setting: string, value: number) => {
     const convert = config.calibration[setting]?.[0];

@@ -13,10 +13,10 @@ export interface CloudRecord {
   configInfo?: LaserInfo;
 }
 
-/** How long a job waits to hear of the alignment, and of the lid or the key. */
+/** How long a job waits for the answers about the alignment, and about the lid or the key, in ms. */
 const ALIGNMENT_MS = 2000;
 const PART_MS = 2000;
-/** How long whoever connects through the cloud waits for what only jobs need. */
+/** How long a connection through the cloud waits for values that only jobs need, in ms. */
 const DELAYS_MS = 5000;
 
 type Delays = LaserInfo['delayTimeData'];
@@ -39,15 +39,15 @@ type ReaderExt = Pick<
   | 'updateDeviceInfo'
 >;
 
-/** What the machine, or the cloud in its place, tells of it when it is asked. */
+/** Reads what the machine, or the cloud in its place, tells when it is asked. */
 export class DeviceReader {
   private readonly cloudWifi = new CloudWifi();
-  /** Since the app began, also ahead of the last connection: that may have come in the middle of an alignment. */
+  /** Whether the lights were aligned at any time since the start of the app. Another phone may be aligning them again. */
   private wasAligned = false;
 
   constructor(private readonly ext: ReaderExt) {}
 
-  /** Everything that is known of the machine from the start. */
+  /** Reads everything that has to be known from the start. */
   async read(): Promise<LaserInfo> {
     const { ext } = this;
     const isCloudOnly = ext.connector?.isMqttConnected && ext.apis?.getAllDeviceInfo;
@@ -87,9 +87,9 @@ export class DeviceReader {
     }
     const info = stripStaleCloudWlan(deviceInfo, isStale);
     const [status, delayTimeData] = await Promise.all([
-      // What the cloud has heard last may be hours old.
+      // The cloud's last report may be hours old.
       this.fetchRunningStatusForCloud(),
-      // They are read anew on the LAN: for want of them nobody may be kept from a laser that burns.
+      // Read again on the LAN. A connection must not fail without them, as the user may have to stop a burning laser.
       withTimeout(getMotionDelayTimeData!<Delays>(), DELAYS_MS).catch(() => ext.deviceInfo.delayTimeData),
     ]);
     return { info: { ...info, ...status }, configInfo, delayTimeData };
@@ -98,7 +98,7 @@ export class DeviceReader {
   private async fetchRunningStatusForCloud(): Promise<LaserInfo> {
     const { ext } = this;
     try {
-      // A laser that burns would pass for idle because one answer got lost.
+      // Asked twice: after one lost answer, a burning laser would count as idle.
       const status = (await askTwice(async () => ext.apis!.getRunningStatus?.<LaserInfo>())) ?? {};
       ext.logInfo('initDeviceInfo: 影子无 curMode，补拉 runtime-infos', status);
       return status;
@@ -108,7 +108,7 @@ export class DeviceReader {
     }
   }
 
-  /** The machine has told its Wi-Fi itself. Belongs before the new name is stored. */
+  /** For when the machine reports its Wi-Fi itself. To be called before the new name is stored. */
   noteNetwork(ssid: unknown): void {
     this.cloudWifi.noteRealtimeWlan(this.ext.deviceInfo, ssid);
   }
@@ -124,7 +124,7 @@ export class DeviceReader {
     return ext.deviceInfo;
   }
 
-  /** What is plugged in or open; a machine that only the cloud reaches does not tell. */
+  /** Reads what is plugged in or open. A machine that only the cloud reaches doesn't tell that. */
   async getAddonStatus(): Promise<LaserInfo> {
     const { ext } = this;
     if (isCloudOnlyLink(ext)) {
@@ -138,8 +138,8 @@ export class DeviceReader {
   }
 
   /**
-   * Belongs ahead of a refusal: the lid of a machine that was just connected counts as open until it has told, and the key
-   * may have been put back while nobody heard of it.
+   * To be called before a job is refused. After a new connection the lid counts as open until the machine has told its
+   * state, and the key may have been put back without a report.
    */
   async renewPart(name: 'gapStatus' | 'machineLock'): Promise<void> {
     const { ext } = this;
@@ -154,31 +154,31 @@ export class DeviceReader {
     }
   }
 
-  /** While nobody heard of it, the head may have been moved at the machine or by another phone. */
+  /** While the machine was disconnected, its head may have been moved by hand or by another phone. */
   async renewHeight(): Promise<void> {
     const { ext } = this;
     const { thickness } = ext.deviceInfo;
     if (thickness === undefined || ext.isInProcessing) return;
     const z = await ext.control.queryZForVerify();
-    // What it has reported meanwhile is newer.
+    // What the machine has reported meanwhile is newer.
     if (z !== undefined && ext.deviceInfo.thickness === thickness) takeHeight(ext, z);
   }
 
   // Whether the lasers have been aligned.
 
-  /** Nothing while nobody knows. */
+  /** Undefined while nobody knows. */
   async ensureSecondOffsetFlag(): Promise<boolean | undefined> {
     const isAligned = await this.askForAlignment();
     if (isAligned) this.wasAligned = true;
     return isAligned;
   }
 
-  /** From now on it is a new machine. */
+  /** From now on, the machine counts as new. */
   forgetAlignment(): void {
     this.wasAligned = false;
   }
 
-  /** Another phone aligns the lights, or was cut off at it. */
+  /** Whether another phone is aligning the lights, or has broken that off. */
   async hasLostAlignment(): Promise<boolean> {
     if (!this.wasAligned) return false;
     const asked = this.ext.apis!.getConfigs!<LaserInfo | undefined>();
@@ -186,7 +186,7 @@ export class DeviceReader {
     return told?.secondOffsetFlag === false;
   }
 
-  /** Behind the cloud alone no job begins. */
+  /** Does nothing if only the cloud is connected, as no job can begin then. */
   async renewSettings(): Promise<void> {
     const { ext } = this;
     if (!ext.connected || isCloudOnlyLink(ext)) return;
@@ -207,7 +207,7 @@ export class DeviceReader {
     return ext.deviceInfo.secondOffsetFlag;
   }
 
-  /** For tests of the first calibration: the machine forgets it, or takes it for done. */
+  /** For tests of the first calibration: the machine forgets it, or counts it as done. */
   async debugSetFirstCalibrationFlag(isNeeded: boolean): Promise<boolean | undefined> {
     const { ext } = this;
     if (isCloudOnlyLink(ext)) {

@@ -187,7 +187,7 @@ it.each(['getMotionDelayTimeData', 'getPowerResume', 'workingInfo'])(
     ext.connector = { isMqttConnected: true } as never;
     await ext.initDeviceInfo();
     await ext.onConnected();
-    // What becomes of an interrupted job is asked later then.
+    // In this case the question about the interrupted job comes later.
     if (name === 'getPowerResume') await vi.waitFor(() => expect(dialog.warning).toHaveBeenCalled());
     ext.powerFailure.withdraw();
   },
@@ -322,21 +322,21 @@ it('a photo is corrected by the calibration that its camera has now, also when o
   expect(corrected).toEqual(['{"camera":"new"}']);
 });
 
-it('who turns to another laser sees its bed below the design, not that of the one he left', async () => {
+it('a user who turns to another laser sees its bed below the design, not that of the last one', async () => {
   vi.useFakeTimers();
   const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
   const photograph = vi.spyOn(ext.camera, 'setBackGroundImg').mockResolvedValue(undefined);
   ext.connected = true;
   void ext.onActive();
-  // The host takes the other one's photo away.
+  // The host removes the other machine's photo.
   Object.assign(ext.appContext, { isBackgroundDisplay: false });
   await vi.advanceTimersByTimeAsync(2000);
   vi.useRealTimers();
   expect(photograph).toHaveBeenCalledOnce();
 });
 
-it('the bed is photographed behind a focus that begins as the user turns to the laser', async () => {
+it('the bed is photographed after a focus that is running when the user turns to the laser', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
@@ -352,14 +352,14 @@ it('the bed is photographed behind a focus that begins as the user turns to the 
   expect(renew).toHaveBeenCalledOnce();
 });
 
-it('what was wrong with a machine that was off for a moment keeps no job from it once it is mended', async () => {
+it('a mended fault of a machine that was off for a moment refuses no job', async () => {
   const alarm = [{ level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' }];
   const ext = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
   ext.deviceInfo = { localConnected: false, cloudConnected: true };
   const before = { boardFan: true, uAxisAbnormality: true };
   ext.errorStatus = before;
   ext.onConnectStatusChange(true, true);
-  // Until the machine has told.
+  // The old faults stay until the machine has answered.
   expect(ext.errorStatus).toEqual(before);
   await vi.waitFor(() => expect(ext.errorStatus).toEqual({ uAxisAbnormality: true }));
 });

@@ -42,7 +42,7 @@ const restartChecks = withDeviceChecks('restartProcessing');
 const processingChecks = withDeviceChecks('checkProcessing');
 
 type OnAllowed = Parameters<GuardedRequest>[0];
-/** For who only wants it done. */
+/** For callers that only want the request to be sent. */
 const sendAtOnce: OnAllowed = async (request) => request?.();
 
 /** What host, native screens and other pages call on a laser itself. Each call leads to the part that does it. */
@@ -61,7 +61,7 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   abstract readonly processor: SabloMaxProcessor;
   abstract override processManager: SabloMaxProcessManager;
 
-  // What the machine tells when it is asked.
+  // What the machine answers when it is asked.
 
   override updateMqttDeviceInfo(record: CloudRecord): LaserInfo {
     return this.reader.updateMqttDeviceInfo(record);
@@ -79,7 +79,7 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
     this.calibrationFiles.downLoadConfigFile(name, target, shouldSkipExisting);
   getCalibJsonPath = () => this.calibrationFiles.getCalibJsonPath();
 
-  // What it reports, for whoever waits for that.
+  // The machine's reports, for callers that wait for them.
 
   waitEvent = (name: DeviceWorkEvent, options?: Omit<EventWait, 'name' | 'isRejectEvent'>) =>
     waitEvent(this, name, options);
@@ -143,7 +143,7 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   get axisUsed(): Usage {
     return this.jobUsage.axes;
   }
-  /** Both follow the job by themselves. Only a page that has made one elsewhere names its lights. */
+  /** The lights and axes follow the job by themselves. Only a page that has made a job elsewhere names its lights. */
   getAccessoriesUsage = async ({ light }: { light?: Usage } = {}) => {
     if (light) this.jobUsage.takeLights(Object.keys(light));
   };
@@ -171,7 +171,7 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   mdStartProcess = async () => this.md?.startProcessForBridge();
   pauseProcessing = (onAllowed = sendAtOnce) => onAllowed(() => this.processManager.pause());
   pauseProcessingCore = () => this.delivery.pause();
-  /** A paused job goes on by the machine's own button. */
+  /** Only runs the checks, as a paused job is continued with the machine's own button. */
   restartProcessing = (...args: Parameters<GuardedRequest>): Promise<unknown> =>
     restartChecks.runSoft(this, async () => this.logInfo('点击继续加工'), ...args);
   cancelProcessing = (onAllowed = sendAtOnce) => onAllowed(() => this.processManager.cancel());

@@ -1,6 +1,6 @@
 import { toHex } from '@/common/bytes';
 
-/** The fields as the laser models' addresses take them: unescaped. */
+/** The fields as a query string, unescaped, as the lasers' addresses need them. */
 export function toQueryString(params: Record<string, unknown> = {}, prefix = '?'): string {
   const text = Object.entries(params)
     .map(([name, value]) => `${name}=${value}`)

@@ -73,7 +73,7 @@ export interface LaserContexts extends ExtContexts {
   config?: LaserDefinition;
 }
 
-/** What alarms have told of the machine since it was connected. */
+/** The faults that alarms have reported since the machine was connected. */
 interface ErrorStatus {
   uAxisAbnormality?: boolean;
   zAxisAbnormality?: boolean;
@@ -107,9 +107,9 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
 
   // What is known of the machine and its job, beside `deviceInfo`.
   errorStatus: ErrorStatus = {};
-  /** Those of the last connection that has told them, with what was reported on it since. */
+  /** The faults of the last connection on which the machine has told them, and those reported since. */
   knownFaults?: ErrorStatus;
-  /** How often the machine has told what it is at. */
+  /** Counts how often the machine has reported its state. */
   statusReports = 0;
   isWarmingAhead = false;
   private reportedTaskId = '';
@@ -179,26 +179,26 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   override get seriesCheckCodeMap(): Readonly<Record<string, string>> {
     return laserCheckCodes;
   }
-  /** A finished job is still shown by the machine. */
+  /** A finished job also prevents a reset, as the machine still shows it. */
   get blocksResetFactoryOnFinishProcess(): boolean {
     return true;
   }
-  /** From the power that the user sets to the one that the laser needs. */
+  /** Converts the power that the user has set into the one that the laser needs. */
   mapPower(params: WalkBorderParams): WalkBorderParams {
     return { ...params, power: this.config.process.convertLightPower(params.power) };
   }
-  /** Reads the temperature by which some models frame. */
+  /** Reads the temperature on which the frames of some models depend. */
   getBlueLaserNTC?(): Promise<unknown>;
 
   // This machine.
 
-  /** Its own files, relative to the app data folder. */
+  /** The machine's own files, relative to the app data folder. */
   get snResourcePath(): Readonly<Record<ResourceFile, string>> {
     const folder = machineFolder(this);
     const paths = Object.entries(this.config.resourcePath).map(([key, name]) => [key, `${folder}/${name}`]);
     return Object.fromEntries(paths);
   }
-  /** The cheaper camera. */
+  /** The machine has the cheaper camera. */
   get isCostReduction(): boolean {
     return this.deviceInfo.cameraType === 1;
   }
@@ -207,7 +207,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     return !this.isCostReduction && Boolean(this.config.halvesPhotos);
   }
 
-  // What it is at.
+  // The machine's state.
 
   /** A job is prepared, running or paused. */
   get isInGrave(): boolean {
@@ -231,13 +231,13 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
   }
 
-  // What the machine tells when it is asked.
+  // What the machine answers when it is asked.
 
   override async init(link: DeviceLink, type: ConnectionType): Promise<{ info: LaserInfo }> {
     this.errorStatus = {};
     const answer = await super.init(link, type);
     this.overrideApis({
-      // An interrupted job goes on with it, whichever the phone has shown last.
+      // With this, the interrupted job goes on, whichever job the phone has shown last.
       setPowerResume: async (send, { delivery }, request) => {
         if (request?.params?.action !== 'start') return this.powerFailure.giveUp(() => send!(request));
         const resume = () => {
@@ -255,15 +255,15 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   override async initDeviceInfo(): Promise<LaserInfo> {
     const { device, statusReports } = this;
     const info = await this.reader.read();
-    // What a connection answers after its end would pass for the state of the next one.
+    // The old connection has ended meanwhile: its answer must not pass for the state of the next one.
     if (this.device !== device) return info;
     // What the machine has reported meanwhile is newer than its answer.
     if (this.statusReports !== statusReports) delete info.currentStatus;
-    // Some modes say nothing of its job.
+    // In some modes the machine doesn't tell the state of its job.
     else if (!info.currentStatus && this.isInProcessing) delete info.currentStatus;
-    // It may have begun another job while nobody was connected.
+    // While nobody was connected, the machine may have begun another job.
     else if (info.taskId && jobStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = info.taskId;
-    // Its last one has ended without a word.
+    // The last job has ended without a report.
     else if (endStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = '';
     this.updateDeviceInfo(info);
     this.emitDeviceInfoUpdate();
@@ -275,17 +275,17 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     const wasLocal = Boolean(this.deviceInfo.localConnected);
     super.onConnectStatusChange(localConnected, cloudConnected);
     if (localConnected === wasLocal || !this.connected) return;
-    // Switched off and on soon, it is lost for the LAN alone: what was wrong with it may be mended. And of a flame that it
-    // saw while a phone slept and changed its network neither road has told.
+    // After a short loss of power, only the LAN may have been lost, and a fault may be mended. And if the machine saw a
+    // flame while the phone slept and changed its network, that was reported on neither connection.
     void this.getError();
     if (!localConnected) return;
-    // Through the cloud alone it hands no files over, nor tells what is open or plugged in.
+    // Through the cloud alone, the machine sends no files, and doesn't tell what is open or plugged in.
     this.calibrationFiles.renew();
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
     void this.reader.renewHeight();
   }
 
-  /** The key may have been put back while nobody heard of it, too. */
+  /** Also for a key that was put back without a report. */
   override updateDeviceInfo(info: LaserInfo): void {
     super.updateDeviceInfo(info);
     if (info.UsbKeyLockStatus) this.deviceErrorManager.withdrawError('MACHINE_LOCK');
@@ -296,7 +296,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     return info.deviceName ? describeMachine(info, String(this.config.firmwareContentId)) : info;
   }
 
-  // What it reports by itself.
+  // What the machine reports by itself.
 
   deviceCmdParsing({ data }: { data?: DeviceReport }): void {
     if (data) takeLanReport(this, data);
@@ -311,7 +311,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     return takeKeptAlarms(this);
   }
 
-  /** One that was moved, or has seen a flame, stops, and its alarm has the user start again. */
+  /** A machine that was moved, or has seen a flame, stops by itself. Its alarm asks the user to start again. */
   override onReceiveError(error: DeviceException): void {
     if (error.code === 'GYRO_SENSOR' || error.isProcessAutoStopped) endWithMachine(this);
     super.onReceiveError(error);
@@ -346,7 +346,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     return this.programs.design?.workingType ?? 0;
   }
 
-  /** The frame goes ahead of its job to machines that have a button for it. */
+  /** Machines with a button for frames get the frame before its job. */
   override async generatePrograms(
     isFrameOnly: boolean,
     make: () => Promise<GenerateResult>,
@@ -372,7 +372,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     return updateChecks.run(this, () => startLaserUpdate(this));
   }
 
-  // What the machine must be at rest for.
+  // For these the machine must be idle.
 
   ensureIdle(): void {
     if (this.isInUse) raiseCommonError(CommonError.BUSY);
@@ -382,7 +382,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.ensureIdle();
   }
   async resetFactory(): Promise<true> {
-    // Of another phone's job the cloud may have lost the beginning.
+    // The cloud may have lost the report that another phone's job has begun.
     await this.delivery.hearState();
     await resetFactory(this);
     this.reader.forgetAlignment();

@@ -14,11 +14,11 @@ import { BackdropRenewal } from '../camera/backdrop-renewal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { checkFlameAlarm } from '../flames/flame-alarm';
 
-/** What a laser does when it connects, leaves, changes its mode or raises an alarm. */
+/** What a laser does when it connects, disconnects, changes its mode or raises an alarm. */
 export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
   private readonly backdrop = new BackdropRenewal(this.ext);
 
-  /** Runs anew on every connection. Only the questions that are waited for can fail it. */
+  /** Runs at every connection. It only fails with the questions that it waits for. */
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
@@ -29,7 +29,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
 
     this.trackStatistics().catch((error) => this.logger.error('workingInfo', error));
     const [isInterrupted] = await Promise.all([
-      // Through the cloud an answer may get lost, and somebody may want to stop the machine.
+      // Doesn't fail the connection: through the cloud an answer may get lost, and somebody may want to stop the machine.
       ext.powerFailure.read().catch(() => undefined),
       askTogether(ext, () => ext.getAddonStatus()),
     ]);
@@ -41,7 +41,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
       zResetFail: false,
     });
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
-    // What a run has left half done would pass for the machine's own state.
+    // Restores what an interrupted run has left changed: it would pass for the machine's own state.
     await ext.runs.settle();
     await this.checkCalibration(isInterrupted === true);
     if (isInterrupted === undefined) void ext.powerFailure.askAnew();
@@ -56,7 +56,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     trackEvent('getFUscreen', { screen });
   }
 
-  /** Whoever was cut off in the middle of a photo or a measurement has left it dark. Another phone may still be at it. */
+  /** Lights the bed again after a phone was cut off during a photo or measurement. Another phone may still be measuring. */
   private async lightBed(): Promise<void> {
     const { ext } = this;
     if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') return;
@@ -64,7 +64,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await light().catch((error) => this.logger.error('the bed is not lit', error));
   }
 
-  /** While the machine frames, the frame follows the selection. */
+  /** A running frame follows the selection on the canvas. */
   override async onActive(): Promise<void> {
     const { ext } = this;
     ext.appContext.canvasSelectedChanged = () => {
@@ -79,7 +79,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     this.ext.apis!.syncTime?.({ data: { date } }).catch((error) => this.logger.error('syncTime', error));
   }
 
-  /** A machine whose lasers were never aligned does that first; no job goes on before. */
+  /** A machine whose lasers were never aligned has to do that first. No interrupted job goes on before. */
   private async checkCalibration(isInterrupted: boolean): Promise<void> {
     const { ext } = this;
     const isAligned = (await ext.reader.ensureSecondOffsetFlag()) !== false;
@@ -91,7 +91,10 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     ext.powerFailure.withdraw();
   }
 
-  /** It has the user clear the bed, on which the marks of another phone may burn. The page also stops his own. */
+  /**
+   * For the alignment the user clears the bed, so it waits while another phone's marks may be burning there. This phone's
+   * own marks can be stopped on its page.
+   */
   private askToAlign(): void {
     const { ext } = this;
     const { engraving } = ext.redBlueCalibration;
@@ -110,7 +113,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
     const { ext } = this;
     super.onDeviceModeChange(next, previous, options);
-    // Nobody has set them before a machine was connected: its light would creep along the frame, and burn it.
+    // Before a machine was connected, these are not set: the light would creep along the frame, and burn it.
     const areSet = ext.walkBorderParams.mode !== undefined;
     if (areSet) ext.walkBorderParams = ext.gcodeBuilder.getWalkBorderSettings() as WalkBorderParams;
     if (!next) return;
@@ -129,7 +132,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     super.onDisconnect(reason);
     this.backdrop.end();
     ext.powerFailure.withdraw();
-    // Lid and key may be moved while nobody hears of it, and not every machine tells of both again.
+    // While the machine is disconnected, lid and key may be moved, and not every machine reports both afterwards.
     const unheard = { gapClose: undefined, UsbKeyLockStatus: undefined };
     ext.updateDeviceInfo({ focusShow: false, consistencyShow: false, ...unheard });
     if (!ext.deviceInfo.autoFocusLoading) return;

@@ -6,7 +6,7 @@ export class SafetyKeyEvents<E extends SabloMaxDevice = SabloMaxDevice> extends 
   override async onConnected(): Promise<void> {
     const { ext } = this;
     const md = ext.md!;
-    // It decides how the sensors of some lids are read.
+    // This comes first, as it decides how the sensors of some lids are read.
     md.checkSupportMD();
     await super.onConnected();
     md.updateMode(Boolean(ext.deviceInfo.mdMode));
@@ -14,7 +14,7 @@ export class SafetyKeyEvents<E extends SabloMaxDevice = SabloMaxDevice> extends 
   }
 }
 
-/** The lasers of these also have to warm up. */
+/** For machines whose lasers also have to warm up. */
 export class SabloMaxMdEvents<E extends SabloMaxDevice = SabloMaxDevice> extends SafetyKeyEvents<E> {
   override async onConnected(): Promise<void> {
     await super.onConnected();

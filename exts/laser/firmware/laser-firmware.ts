@@ -6,15 +6,15 @@ import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result'
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/** What lasts longer was left by a phone that is gone. */
+/** A focus that takes longer, in ms, was left by a phone that is gone. */
 const FOCUS_MS = 60_000;
 
-/** Of all lasers: their accessories are asked for with them. */
+/** For all lasers. Their accessories are asked for together with them. */
 export class LaserFirmware extends FirmwareService {
   override useMultiPackages = true;
   override downloadGuardOptions = {};
 
-  /** The installation would cut off another phone's focus, and nobody could switch off the light by which that measures. */
+  /** Waits for another phone's focus: the installation would cut that off, and leave its measuring light on. */
   protected override async assertNoJob(): Promise<void> {
     const { ext } = this;
     const isOver = () => !['AUTOFOCUS', 'MEASURE'].includes(ext.deviceInfo.currentStatus ?? '');
@@ -35,7 +35,7 @@ export async function checkLaserFirmware(ext: SabloMaxDevice): Promise<FirmwareC
   return result;
 }
 
-/** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
+/** Settles once the update has begun. `fmUpdateStatus` shows its progress. */
 export async function startLaserUpdate({ firmware }: SabloMaxDevice): Promise<void> {
   if (await firmware.run.isInstalling()) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
   void firmware.run.start();

@@ -6,12 +6,12 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 type Phone = Pick<SabloMaxDevice, 'appContext' | 'storage' | 'deviceInfo'>;
 
-/** The next user of the phone may not know of it. */
+/** A key for this user alone, as the next user of the phone may not know of the value. */
 export const userKeyOf = (name: string, { appContext, deviceInfo }: Omit<Phone, 'storage'>) =>
   [name, appContext.userInfo?.uid, deviceInfo.snCode].join(':');
 const keyOf = (phone: Phone) => userKeyOf('flameAlarmOff', phone);
 
-/** The user of this phone has decided whether the machine watches for flames. */
+/** Stores whether the user of this phone wants the machine to watch for flames. */
 export function noteFlameAlarm(ext: Phone, isOn: boolean): void {
   ext.storage.set(keyOf(ext), !isOn);
 }
@@ -19,16 +19,16 @@ export function noteFlameAlarm(ext: Phone, isOn: boolean): void {
 export const isFlameAlarmWanted = (ext: Phone): boolean => !ext.storage.get(keyOf(ext), false);
 
 /**
- * A calibration may have left the alarm off on another phone that never came back. Whoever finds it so, and has not
- * switched it off himself, is asked.
+ * For a calibration on another phone, the alarm may have been switched off, and never on again. The user is asked, unless he
+ * has switched it off himself.
  */
 export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
   if (!isFlameAlarmWanted(ext)) return;
   try {
-    // What is shown of the machine may be older.
+    // The known settings of the machine may be out of date.
     const configs = await ext.apis!.getConfigs!<LaserInfo | undefined>();
     if ((configs?.flameAlarm ?? true) || ext.runs.isUnderWay()) return;
-    // It can't be switched on during a job, and that may be the calibration itself.
+    // During a job the alarm can't be switched on, and the job may be the calibration itself.
     if (ext.isInProcessing) afterWork(ext, () => void checkFlameAlarm(ext));
     else offerFlameAlarm(ext);
   } catch (error) {

@@ -18,7 +18,7 @@ export class FlamePhotos {
 
   constructor(private readonly ext: PhotosExt) {}
 
-  /** Never fails. Old firmware keeps its photos to itself. */
+  /** Never fails. Old firmware doesn't hand its photos over. */
   async upload(): Promise<void> {
     const { ext } = this;
     ext.logInfo('上传火焰图片');

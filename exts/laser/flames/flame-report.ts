@@ -7,7 +7,7 @@ import { deviceErrorDescriptors, type FireAlarm } from '../series/alarms';
 interface FlameReport {
   level: number;
   info?: unknown;
-  /** A flame of any kind counts, whatever the machine is at. */
+  /** The flame counts whatever the machine is doing. */
   force?: boolean;
 }
 
@@ -23,7 +23,7 @@ export function handleFlameDetected(
   ext.flames.told++;
   ext.flames.reports++;
   const { currentStatus = '' } = deviceInfo;
-  // Until a new connection has told what the machine is at, it may be burning.
+  // Until a new connection has told the machine's state, it may be burning.
   const isUnknown = ext.device && (!ext.connected || currentStatus === 'DISCONNECT');
   const mayBurn = isUnknown || ext.isJobAtRest || burningStages.includes(currentStatus);
   if (!force && !mayBurn) return undefined;

@@ -18,10 +18,10 @@ type FlamesExt = Pick<
   | 'storage'
 >;
 
-/** How the user answers an alarm, and what the machine's camera has seen of the flame. */
+/** Takes the user's answers to flame alarms, and the photos of the flames. */
 export class Flames {
   readonly photos: FlamePhotos;
-  /** All that were taken in, also while nobody knows how many the machine has told of. */
+  /** Counts all flames that were reported here, also while nobody knows how many the machine has reported. */
   reports = 0;
   private count?: number;
 
@@ -29,7 +29,7 @@ export class Flames {
     this.photos = new FlamePhotos(ext);
   }
 
-  /** How many the machine has told of. */
+  /** How many flames the machine has reported; infinite while nobody knows. */
   get told(): number {
     return this.count ?? Number.POSITIVE_INFINITY;
   }
@@ -39,8 +39,8 @@ export class Flames {
   }
 
   /**
-   * Belongs ahead of the question for those that the machine keeps: what has ended unseen is soon noted. Of what came while
-   * the app was closed only a flame in a job of this phone is news: somebody else has long seen to the others.
+   * To be called before the machine is asked for its stored alarms, as the app soon marks missed jobs as ended. Of the
+   * flames while the app was closed, only one in a job of this phone is news: somebody else has dealt with the others.
    */
   async recall(): Promise<void> {
     if (this.count !== undefined) return;
@@ -49,7 +49,7 @@ export class Flames {
       .getAll()
       .catch(() => undefined);
     const { snCode, taskId } = ext.deviceInfo;
-    // By the machine's button one may also have begun since. Where nobody can tell, a flame is told rather than kept back.
+    // The machine's button may also have begun a job since. If nobody can tell, the flame is shown.
     const isAtJob =
       jobs?.some(
         (job) => job.snCode === snCode && (begunStages.includes(job.stage) || job.taskId === taskId),
@@ -57,14 +57,14 @@ export class Flames {
     this.count ??= isAtJob ? ext.storage.get(userKeyOf('flamesTold', ext), told) : told;
   }
 
-  /** The user has seen to the alarm. */
+  /** The user has dealt with the alarm. */
   confirmAfterFlame(): void {
     this.endAlarm('confirmAfterFlame');
   }
   continueProcessingAfterFlame(): void {
     this.endAlarm('continueProcessingAfterFlame');
   }
-  /** While the job burns on, alarm and notice stay. */
+  /** The alarm and the machine's notice go only after the cancel, as until then the job burns on. */
   async cancelProcessingAfterFlame(): Promise<void> {
     await this.ext.processManager.cancelProcessing();
     this.endAlarm('cancelProcessingAfterFlame');
@@ -80,7 +80,7 @@ export class Flames {
     this.sendFlameClear();
   }
 
-  /** The machine takes its own notice away. */
+  /** Removes the notice on the machine's own screen. */
   sendFlameClear(): void {
     const { ext } = this;
     ext.apis!.displayControl!({ data: { action: 'flameClear' } }).catch((error) =>

@@ -8,7 +8,7 @@ export function isFlammable(elements: readonly Pick<ElementGroup, 'processingPar
     const isPhoto = processingType === 'BITMAP_ENGRAVING';
     const greys = isPhoto && !isDithered(params) ? (powerMinMaxRange ?? [0, power]) : [power, power];
     const powers = (greys as unknown[]).map(Number);
-    // A photo may also be burnt in lines.
+    // A photo may also be engraved in lines.
     return isPhoto && bitmapEngraveMode !== 'normal'
       ? Math.min(...powers) >= 70 && Number(dotDuration) >= 1000
       : Math.max(...powers) >= 90 && Number(speed ?? 0) <= 10;

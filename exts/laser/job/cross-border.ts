@@ -1,6 +1,6 @@
 import type { Box } from '@/gcode/job/types';
 
-/** Shorter sides of a frame get arms, so that small designs can be seen too. In mm. */
+/** In mm. Shorter sides of a frame get arms, so that small designs can be seen, too. */
 const MIN_SIDE = 30;
 const PLAIN_SPEED = 24_000;
 const CROSS_SPEED = 16_000;
@@ -8,7 +8,7 @@ const CROSS_SPEED = 16_000;
 type Point = readonly [x: number, y: number];
 
 interface CrossBorderOptions {
-  /** The arms stay within. */
+  /** The arms stay within this area. */
   area: { width: number; height: number };
   /** From 0 to 1000. */
   power: number;
@@ -22,12 +22,12 @@ export const getMiddleNumber = (numbers: [number, number, number]) => numbers.so
 
 const armLength = (side: number) => Math.max(0, Number(((MIN_SIDE - side) / 2).toFixed(3)));
 
-/** Frames the rectangle, with an arm out of the middle of each side whose direction is too short. */
+/** Frames the rectangle. If it is too short in one direction, arms reach out in that direction. */
 export function crossBorder(
   { x, y, width, height }: Box,
   { area, power, head, tail }: CrossBorderOptions,
 ): string {
-  // Of a damaged design, or of settings that the machine does not tell as numbers.
+  // The design may be damaged, or the machine's settings may not be numbers.
   if (![x, y, width, height, power].every(Number.isFinite)) throw new Error('the frame has no numbers');
   const across = armLength(width);
   const along = armLength(height);
@@ -59,5 +59,5 @@ export function crossBorder(
   return `${head}\nG21\nG90\n${config}\n\n${lines.join('\n')}\n${tail}\n\n`;
 }
 
-/** Out to the tip and back. */
+/** A line to the tip and back. */
 const arm = (length: number, from: Point, tip: Point) => (length > 0 ? [from, tip, from] : []);

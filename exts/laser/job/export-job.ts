@@ -3,7 +3,7 @@ import { jobFiles } from './job-files';
 import { packagePath } from './job-package';
 
 const PREVIEW_SCALE = 10;
-/** What the phone refuses in a file's name. */
+/** The reasons for which the phone refuses a file's name. */
 const NAME_FAULTS = ['name_too_long', 'special_characters'];
 
 /** Hands the job package out over the phone's share sheet, instead of sending it to the machine. */

@@ -20,7 +20,7 @@ const workReports = [
 
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
-/** The attachment that is broken may be that of the last job, and taken off by now. */
+/** For a frame on the bed, a broken attachment doesn't matter: it may have been taken off since the last job. */
 const onBed = { ignoreKeys: ['uAxisAbnormality'] };
 
 type FrameOrder = Record<'loopPrint' | 'gcodeType', string>;
@@ -61,10 +61,10 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     return this.end();
   }
 
-  /** A program may also come without a design, which then needs no check. */
+  /** Programs without a design are framed, too, and need no check of one. */
   protected send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    // Behind the checks another design may have been read.
+    // Read now, as another design may be read during the checks.
     const order = this.frameOrder();
     const place = ext.dataParser && !ext.jobUsage.axesOf(ext.dataParser).U ? onBed : {};
     const start = () =>
@@ -72,7 +72,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     return ext.dataParser ? designChecks.run(ext, start) : start();
   }
 
-  /** Traces a program of its own, whatever is on the canvas. */
+  /** Frames a program of its own, whatever is on the canvas. */
   startCalibrationFrame(program: string): Promise<void> {
     const { ext } = this;
     const ordered = ext.orders.begin('frame');
@@ -118,7 +118,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     if (this.ext.deviceInfo.currentStatus === 'FRAME_WORKING') await this.end();
   }
 
-  /** How the machine takes a frame: round and round, unless that would turn the workpiece on and on. */
+  /** How the machine runs a frame: again and again, unless that would turn the workpiece further each time. */
   protected frameOrder(mode = this.ext.dataParser?.processMode): FrameOrder {
     const isConveyor = mode === 'CONVEYOR_EXTENSION';
     return {
@@ -127,7 +127,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     };
   }
 
-  /** While the machine frames, the frame follows what the user selects. */
+  /** A running frame follows what the user selects. */
   async walkBorderInRealTime(): Promise<void> {
     const { ext } = this;
     if (this.isFrameFixed || !this.canFrameInRealTime) return this.logger.log('no framing');
@@ -143,19 +143,19 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     if (program && !ordered.aborted) await this.replace(program);
   }
 
-  /** With its safety key on, the machine does not frame at all. */
+  /** While its safety key is in use, the machine doesn't frame at all. */
   protected get isFrameFixed(): boolean {
     return Boolean(this.ext.md?.supportAndEnable);
   }
 
-  /** By the frame of another phone somebody may be laying his material in place. */
+  /** Only this app's own frame is changed: by another phone's, somebody may be laying his material in place. */
   private get canFrameInRealTime(): boolean {
     const { connected, processingMode = 'LASER_PLANE', config, delivery } = this.ext;
     const isFollowing = config.usePermissions.realTimeWalkBorder.includes(processingMode);
     return connected && isFollowing && delivery.frames.isAtWork;
   }
 
-  /** Answers nothing when the program could not be made. */
+  /** Undefined if the program could not be made. */
   protected async frameOf({ ids, rect }: FrameSelection): Promise<string | undefined> {
     const { dataSource, gcodeBuilder, walkBorderParams } = this.ext;
     const outline = walkBorderParams.mode === 'outline' && dataSource?.canvasManager.extractContours(ids);

@@ -19,7 +19,7 @@ export async function selectionToFrame(ext: SabloMaxDevice): Promise<FrameSelect
   const displays = ext.dataSource?.currentDeviceData.displays;
   const ids = num ? data.map(({ id }) => id) : [];
   if (ids.length === 0 || !ext.canvas) return undefined;
-  // Photos are as large as what they show. Their pixels are looked at for that, and not kept.
+  // A photo counts only as large as its visible part. That is found by its pixels, which are not exported.
   const dataImageExport = async () => undefined;
   const options = { ids, imageData: false, path: false, clearSelected: false, dataImageExport };
   const selected = await ext.canvas.getCanvasData({ ...options, excludeHidden: true });
@@ -27,7 +27,7 @@ export async function selectionToFrame(ext: SabloMaxDevice): Promise<FrameSelect
     (element) => !(displays && processingOf(element, displays)?.processIgnore),
   );
   if (elements.length === 0) return undefined;
-  // The parts of a component are framed with it.
+  // A component is framed with all its parts, so its id stands for theirs.
   const shown = new Set(elements.map(({ id, rootComponentId }) => String(rootComponentId || id)));
   return { ids: [...shown], rect: Bounds.around(elements).rect };
 }

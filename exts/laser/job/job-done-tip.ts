@@ -1,7 +1,7 @@
 import { watch } from 'vue';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 
-/** What the page of a job that is done tells, until the user closes it or the machine has its next job. */
+/** The hint that a job is done. It stays until the user closes it or the machine has its next job. */
 export async function showJobDoneTip(ext: DeviceExtBase): Promise<void> {
   const { extUi } = await import('@/ext-framework/widgets/ext-ui');
   if (ext.isInProcessing) return;

@@ -1,7 +1,9 @@
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/** What jobs use of the phone's file service beyond what all extensions do. Paths are relative to the app data folder. */
+/**
+ * What jobs need of the phone's file service, besides what all extensions use. Paths are relative to the app data folder.
+ */
 interface JobFiles extends FileHelper {
   copyFileToNewFile(options: {
     oldFile: string;
@@ -9,7 +11,7 @@ interface JobFiles extends FileHelper {
     isResizeImg?: boolean;
     size?: { width: number; height: number };
   }): Promise<void>;
-  /** Answers nothing after a failure. */
+  /** Undefined after a failure. */
   createTarFile(names: string[], folder: string, target: string): Promise<unknown>;
   shareFile(path: string): Promise<unknown>;
 }

@@ -29,7 +29,7 @@ export async function packJob(
   const target = (name: string) => `${appDataPath}/${parts}${name}`;
   await files.writeData(target('description.json'), JSON.stringify(description));
   await copyWhole(files, source(JobFile.program), target('motion.gcode'));
-  // The phone may answer as if it had copied it.
+  // The phone may report a copy that it hasn't made.
   if (!(await files.exists(target('motion.gcode')))) throw new Error(NO_PROGRAM);
   if (await files.exists(source(JobFile.frame))) {
     await files.copy(source(JobFile.frame), target('border.gcode'));
@@ -43,20 +43,20 @@ export async function packJob(
       await files.copyFileToNewFile({ oldFile, newFile, isResizeImg: true, size: PREVIEW_SIZE });
       members.unshift('preview.jpg');
     } catch (error) {
-      // A job is as good without its picture.
+      // A job also runs without its picture.
       logger.error('[processor] preview', failureText(error));
     }
   }
-  // A repeated job is sent in the package that it has.
+  // Written as a whole, as a repeated job is sent with the package that is there.
   await writeWhole(files, packagePath(ext, job), async () => {
-    // The file service keeps its failures to itself.
+    // The file service doesn't throw when it fails.
     const isPacked = await files.createTarFile(members, parts, job.folder + JobFile.package);
     if (!isPacked) throw new Error('The job could not be packed.');
   });
   await files.removeSync(`${appDataPath}/${parts}`);
 }
 
-/** What is known of the job's design; for the rest the native screens are asked. */
+/** The mode and the lights of the job's design. If the design doesn't name them, the native screens are asked. */
 async function canvasFacts(
   ext: SabloMaxDevice,
   { design }: PreparedJob,
@@ -64,7 +64,7 @@ async function canvasFacts(
 ): Promise<CanvasFacts> {
   const { jobUsage, canvasId } = ext;
   const mode = design?.processMode ?? ext.processingMode;
-  // The machine may be at another job, or another one be prepared by now.
+  // Taken from this job's design, as the machine may work on another job, or another one be prepared by now.
   const lights = Object.keys(jobUsage.lightsOf(design));
   if (mode && lights.length > 0) return { mode, lights };
   const found = await resolveCurrentCanvas(canvasId, logger);

@@ -55,7 +55,7 @@ test.each(Object.entries(roads))(
     errors.insertDeviceError({ code: 'FIRE', fireLevel: 1 });
     await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
     expect([uploadGcodeConfig.mock.calls, uploadGcode.mock.calls]).toEqual([[], []]);
-    // The alarm of before may stand there unread.
+    // The last alarm may still be shown, unread.
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1 });
     onTestFinished(() => void vi.useRealTimers());
     const next = { ...job, upload: ext.delivery.beginJob() };
@@ -99,7 +99,7 @@ test.each(
     deviceContext: { fileHelper: { readBlob: async () => new Blob(['job']) }, uploadGcode: take },
   });
   const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
-  // A frame may still run.
+  // A frame may still be running.
   ext.deviceInfo = { currentStatus: 'FRAME_WORKING' };
   const tell = vi.spyOn(ext, 'onReceiveError');
   await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ name: 'OrderWithdrawn' });
@@ -107,7 +107,7 @@ test.each(
   expect(tell).toHaveBeenCalledTimes(data.level === 'notice' ? 0 : 1);
 });
 
-test('old firmware gets its job though it counts the frame ahead of it as one', async () => {
+test('old firmware gets its job though it counts the frame before it as a job', async () => {
   const uploadGcode = vi.fn(async () => ({ code: 0 }));
   const ext = createFakeLaser(undefined, { deviceContext: { uploadGcode } });
   ext.deviceInfo = { currentStatus: 'BEFORE_START' };
@@ -116,7 +116,7 @@ test('old firmware gets its job though it counts the frame ahead of it as one', 
   expect(uploadGcode).toHaveBeenCalledOnce();
 });
 
-test('a job that has waited behind a stop goes where old firmware is by then', async () => {
+test('a job that has waited for a stop goes to the present address of old firmware', async () => {
   const uploadGcode = vi.fn(async (_: { url: string }) => ({ code: 0 }));
   const info = { baseUrl: 'http://10.0.0.2', url: '/upload' };
   const ext = createFakeLaser(undefined, {

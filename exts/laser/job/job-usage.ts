@@ -2,11 +2,11 @@ import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { getAxisUsed, lightsOf, type Usage, usageOf } from '../series/usage';
 
-/** What the job uses that the machine is at, else the one that is sent next. */
+/** The lights and axes of the job that the machine works on. Without one, those of the job that is sent next. */
 export class JobUsage {
-  /** They hold until another program is made. */
+  /** The given lights count until another program is made. */
   private given?: { lights: Usage; design?: JobDesign };
-  /** Somebody has named the lights of the next job. */
+  /** The lights of the next job were given from outside. */
   isGivenForTask = false;
 
   constructor(
@@ -44,7 +44,7 @@ export class JobUsage {
     ext.logInfo('setTaskLightUsage done', this.lights);
   }
 
-  /** Whether somebody has named the lights of the next job; asked once for each. */
+  /** Whether the lights of the next job were given. Every job asks only once. */
   consumeTaskLightInjection(): boolean {
     const wasGiven = this.isGivenForTask;
     this.isGivenForTask = false;

@@ -11,7 +11,7 @@ import { SabloMaxProcessor } from './processor';
 /** In tenths of a percent, for a machine that has not told its own. */
 export const DEFAULT_FRAME_POWER = 55;
 
-/** Frames with a cross, except on an attachment: there the frame is longer than the bed. */
+/** Frames with a cross, except on an attachment, where the frame is longer than the bed. */
 export class LR330GcodeBuilder extends SabloMaxGcodeBuilder {
   override async buildWalkBorderGcode(): Promise<void> {
     if (this.isOnAttachment) return super.buildWalkBorderGcode();

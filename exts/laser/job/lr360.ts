@@ -9,7 +9,7 @@ import { resolveCurrentCanvas } from './project-canvas';
 const FRAME_SPEED = 12_000;
 
 export class LR360GcodeBuilder extends SabloMaxGcodeBuilder {
-  /** A cold laser needs more power to be seen. */
+  /** A cold blue laser needs more power to be visible. */
   override getWalkBorderParams(): WalkBorderParams {
     const { deviceInfo, walkBorderParams } = this.ext;
     const power = mapPower(deviceInfo.blueLaserTemp, walkBorderParams.power);
@@ -23,7 +23,7 @@ export class LR360Processor extends SabloMaxProcessor {
     if (!signal.aborted) await this.preHeat(signal);
   }
 
-  /** The lights of a job that was made elsewhere are those of the open canvas, unless somebody has set them. */
+  /** For a job that was made elsewhere, the lights of the open canvas count, unless others were given. */
   private async refreshLightUsedForTask(): Promise<void> {
     const { ext, logger } = this;
     if (ext.jobUsage.consumeTaskLightInjection() || ext.programs.design) return;
@@ -37,11 +37,11 @@ export class LR360Processor extends SabloMaxProcessor {
     logger.log('[processor] lightUsed 已按当前画布刷新', before, lights);
   }
 
-  /** The red laser is warmed up and switched on ahead of its job. */
+  /** Warms up the red laser and switches it on before its job. */
   async preHeat(signal = this.untilNextJob.signal): Promise<void> {
     const { ext, logger } = this;
     const data = userConfig.data({ needPreheat: Boolean(ext.lightUsed.red) });
-    // Cold, it would mark the first parts too faintly.
+    // A cold laser would mark the first parts too faintly.
     const told = askTwice(async () => {
       signal.throwIfAborted();
       await sendSettings(ext, { data });

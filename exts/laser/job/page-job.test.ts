@@ -27,7 +27,7 @@ const outline = {
   processingType: 'VECTOR_CUTTING',
 };
 
-/** A laser on whose page a small rectangle lies. */
+/** A laser whose page contains a small rectangle. */
 function createLaser<L extends SabloMaxDevice>(Laser: Parameters<typeof createFakeLaser<L>>[0], x = 100): L {
   const { canvasData, deviceData } = createDesign([{ ...outline, element: { ...outline.element, x } }]);
   const ext = createFakeLaser(Laser, {
@@ -69,7 +69,7 @@ test('a design of the page becomes a program and its frame', async () => {
   expect(elements).toMatchObject([{ id: 'a', head: expect.stringContaining('# LR320 VECTOR HEAD') }]);
   expect(phone.jobJson('borderManifest.json').head).toMatch('M114 S1');
   expect(ext.processor.walkBorderGcode).toBe('program of borderManifest.json');
-  // The design names none.
+  // The design names no lights.
   expect(ext.lightUsed).toEqual({ blue: true });
 });
 
@@ -123,7 +123,7 @@ test('a job keeps its lines and its mask, though its frame was asked for while i
   };
   await make();
   expect(phone.jobJson().elements).toMatchObject([{ bitmapEngraveMode: 'normal' }]);
-  // This phone can't cut by it.
+  // This phone can't apply the mask.
   Object.assign(ext.deviceContext, { maskInfo: { x: 0, y: 0, width: 5, height: 5, svgText: '<svg/>' } });
   await expect(make()).rejects.toThrow('The mask could not be applied');
 });
@@ -213,7 +213,7 @@ test.each([true, false])(
     await ext.processing.parseData({ isWalkBorder: false });
     if (!hasProject) ext.dataSource = undefined;
     const box = { x: 1, y: 1, width: 2, height: 2 };
-    // Cut by the mask of the job, the frame might be dark.
+    // If the job's mask also cut the frame, that might stay dark.
     Object.assign(ext.deviceContext, { maskInfo: { ...box, svgText: '<svg/>', angle: 0 } });
     const outline = { ...box, path: 'M1 1L3 1L3 3L1 3Z' };
     expect(await ext.gcodeBuilder.reGeneralWalkBorderGcode(outline)).toBe('program of borderManifest.json');
@@ -257,7 +257,7 @@ test.each<[photo: string, params: object, mayBurn: boolean]>([
 const flammable = { power: 90, speed: 10, processingLightSource: 'blue' };
 const harmless = { power: 1, speed: 100 };
 
-/** What makes a program for the native screens. */
+/** Makes a program for the native screens. */
 const makeNative =
   (file: string, processingParams: object, processMode = 'LASER_PLANE') =>
   () =>
@@ -325,7 +325,7 @@ test.each([
       await expect(uploading).rejects.toMatchObject(refusal);
     }
 
-    // It waits on the machine while another one is made, and the app starts anew.
+    // The job waits on the machine while another one is made, and then the app is started anew.
     await ext.tasks.begin({});
     await ext.generatePrograms(false, make('task/gcode.txt', harmless));
     const next = connect();
@@ -333,7 +333,7 @@ test.each([
     next.realtimeTaskId = 'T1';
     const start = (name: 'startProcess' | 'restartProcessing') =>
       withDeviceChecks(name).run(next, () => 'started');
-    // Whichever comes first looks for the job.
+    // The first of these checks has to look the job up.
     if ('key' in refusal) await expect(next.mdStartProcess()).rejects.toMatchObject(refusal);
     await expect(start('startProcess')).rejects.toMatchObject(refusal);
     if ('key' in refusal && Laser === LR360Ext) {
@@ -410,7 +410,7 @@ test('the frame of a round workpiece does not go round and round, whatever was f
   expect(uploadWalkBorder).toHaveBeenCalledWith({ data: { gcode: 'G0' }, params });
 });
 
-test('nor does one that takes the place of another', async () => {
+test('a frame that replaces another one does not go round and round either', async () => {
   const ext = createLaser(SabloMaxExt);
   ext.dataParser = { processMode: 'LASER_CYLINDER' } as never;
   const replaceWalkBorder = vi.fn(async () => ({}));
@@ -448,7 +448,7 @@ test.each([
     found.push(await refusal());
     expect(found).toEqual(refusals);
 
-    // Its program has what the machine told before.
+    // The program contains what the machine had told before.
     const { genGCode } = phone.zqm;
     vi.spyOn(ext.zqm, 'genGCode').mockImplementationOnce(async (request) => {
       ext.deviceInfo = { ConveyorURate: 103 };

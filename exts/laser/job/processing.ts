@@ -12,7 +12,7 @@ export class SabloMaxProcessing extends ProcessController<SabloMaxDevice> {
     ext.noRoute = false;
     ext.hasRelief = false;
     const { elements, settings } = await this.readDesign(request);
-    // Also for a frame: a job that is still being read is then made of that.
+    // Also set for a frame, as a job that is still being read is made of the same data.
     ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);
     if (!isWalkBorder) {
       ext.noRoute = ext.hasRelief;

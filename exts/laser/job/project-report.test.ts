@@ -7,7 +7,7 @@ useFakePage();
 beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue());
 
 test('what goes along with a report never takes the place of the next job', async () => {
-  /** On the machine, all packages have one name. */
+  /** On the machine, all packages have the same name. */
   let received = '';
   let burnt = '';
   let endReport = () => {};

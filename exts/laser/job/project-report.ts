@@ -6,7 +6,7 @@ import { packagePath } from './job-package';
 
 export interface ReportData {
   evaluateData?: unknown;
-  /** These replace the fields that the app fills in. */
+  /** Replaces fields that the app would fill in. */
   meta?: Record<string, unknown>;
   /** Further fields of the report. */
   extra?: Record<string, unknown>;
@@ -14,7 +14,7 @@ export interface ReportData {
 
 export interface ProjectPackage extends Omit<ReportData, 'extra'> {
   extraReportFields?: Record<string, unknown>;
-  /** The project file on the phone. */
+  /** The path of the project file on the phone. */
   vyxPath?: string;
   /** Also sends the job package. */
   includeXf?: boolean;
@@ -53,7 +53,7 @@ interface Step {
   send(): Promise<string>;
 }
 
-/** Never fails: the answer tells what the machine has. */
+/** Never fails: the answer tells which files the machine has. */
 export async function uploadProjectPackage(
   ext: SabloMaxDevice,
   logger: Logger,

@@ -3,7 +3,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 /** Machines whose user is being asked to close the lid. */
 const asked = new WeakSet<SabloMaxDevice>();
 
-/** Once at a time, however many things wait for the lid. */
+/** Shows only one sheet at a time, however many things wait for the lid. */
 export function showGapModal(ext: SabloMaxDevice, gapBreak: boolean): void {
   if (asked.has(ext)) return;
   asked.add(ext);

@@ -20,7 +20,7 @@ const marks = {
 export type MachineMark = keyof typeof marks;
 
 interface MachineLook {
-  /** Colour of the hood. */
+  /** The colour of the hood. */
   tint: string;
   mark?: MachineMark;
 }

@@ -22,7 +22,7 @@ const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', i
   handleSocketInfo(ext, { level, module, type, info });
 };
 
-/** Of the head, in mm from the zero of the axis. */
+/** Takes the height of the head, in mm from the zero of the axis. */
 export function takeHeight(ext: HeightTold, z: number): void {
   const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
   ext.updateDeviceInfo({ thickness });

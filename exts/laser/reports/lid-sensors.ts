@@ -4,12 +4,12 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 type LidField = 'gapH3' | 'gapMCU' | 'gapRK3562';
 
-/** Where the last word of each sensor is kept. */
+/** The field in which the last report of each sensor is kept. */
 export type LidSensors = Readonly<Record<string, LidField>>;
 
 /**
- * Whether each sensor of a lid sees it closed, after the report of one. A report that names none speaks for all of them;
- * from a sensor that nobody knows only an open lid counts.
+ * Which sensors see the lid closed, after the report of one. A report that names no sensor counts for all. From an unknown
+ * sensor, only an open lid counts.
  */
 export function hearLidSensor(
   known: LaserInfo,
@@ -30,7 +30,7 @@ export function hearLidSensor(
 
 const keyedSensors: LidSensors = { MCU: 'gapMCU', RK3562: 'gapRK3562' };
 
-/** Of machines that may have a safety key: with it, both sensors must see the lid closed. */
+/** For machines that may have a safety key: with it, both sensors must see the lid closed. */
 export function takeKeyedLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
   const lid = hearLidSensor(ext.deviceInfo, report, keyedSensors);
   const supportMD = ext.md?.isSupport;

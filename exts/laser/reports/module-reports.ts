@@ -6,10 +6,10 @@ import { ssidOf } from '../device/cloud-wifi';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf } from './report-fields';
 
-/** Settings and facts have the names under which they are kept. */
+/** Settings and facts arrive under the names under which they are kept. */
 const factsOf = (info: unknown) => (info ?? {}) as LaserInfo;
 
-/** What a laser tells of itself over the LAN, beside its work. */
+/** What a laser reports over the LAN, besides its work. */
 export const moduleReports = {
   DEVICE_CONFIG(ext: SabloMaxDevice, { info }: DeviceReport): void {
     ext.logInfo('parseDeviceConfigModule', info);

@@ -1,8 +1,8 @@
-/** What reports may tell beside settings, in the words of the firmware. */
+/** What reports may contain besides settings, named as in the firmware. */
 export interface ReportFields {
   mode?: unknown;
   level?: unknown;
-  /** Height of the laser head. */
+  /** The height of the laser head. */
   z?: unknown;
   globalOffsetZ?: unknown;
   front?: unknown;
@@ -12,7 +12,7 @@ export interface ReportFields {
   cola?: unknown;
 }
 
-/** Nothing for what is no number; 0 is one. */
+/** Undefined for a value that is no number. 0 is one. */
 export const numberOf = (value: unknown): number | undefined =>
   value != null && value !== '' && Number.isFinite(Number(value)) ? Number(value) : undefined;
 

@@ -82,7 +82,7 @@ describe('the state follows the machine', () => {
     expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
   });
 
-  it('the result of a job that has ended keeps no next one away while its laser gets warm', () => {
+  it('the result of a finished job does not hide that the laser warms up for the next one', () => {
     hear(ext, notice('STATUS_CONTROLLER', 'WORK_FINISHED', { taskId: 't1' }));
     hear(ext, notice('WORK_RESULT', 'WORK_FINISHED', { result: 'success', taskId: 't1' }));
     hear(ext, notice('STATUS_CONTROLLER', 'HEAT_STARTED', {}));
@@ -304,7 +304,7 @@ describe('alarms', () => {
     for (const _ of ['back', 'back again']) await laser.getError();
     expect(raise.mock.calls).toEqual([[uvLaserErrors.uvLaserTempHigh]]);
 
-    // One that was heard, and is over though it is still kept.
+    // An alarm that was reported, and that the machine still keeps although it is over.
     const broken = { ...hot, type: 'ELEMENT_ABNORMAL' };
     alarm.push(broken);
     hear(laser, JSON.stringify(broken));
@@ -315,7 +315,7 @@ describe('alarms', () => {
   });
 
   it('kept by the machine are told when they are flames that nobody has heard of', async () => {
-    // An empty record hides none of the others.
+    // An empty record must not hide the others.
     const alarm = [null, flame('fatal')];
     let answer = () => alarm;
     const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm: answer() }) } });
@@ -324,7 +324,7 @@ describe('alarms', () => {
       await laser.getError();
       return raise.mock.calls.length;
     };
-    // It comes while the answer is on its way, which lacks it.
+    // A flame is reported while the answer is on its way, which doesn't contain it yet.
     const reportMeanwhile = () => {
       answer = () => {
         const before = [...alarm];
@@ -362,7 +362,7 @@ describe('alarms', () => {
     expect(raise).toHaveBeenCalledOnce();
   });
 
-  it('kept by the machine are told behind a new start of the app when they are flames in its own job', async () => {
+  it('kept by the machine are told after a new start of the app when they are flames in its own job', async () => {
     const storage = createFakeStorage();
     const getAll = vi.spyOn(ProcessingTaskStore.prototype, 'getAll');
     onTestFinished(() => getAll.mockRestore());
@@ -371,7 +371,7 @@ describe('alarms', () => {
       const noteJob = (at: ReportedState) =>
         getAll.mockResolvedValue([{ snCode: 'S1', taskId: 'T1', stage: at }] as never);
       if (stage) noteJob(stage);
-      // Its record is brought up to date meanwhile.
+      // The record of the job is updated meanwhile.
       const getError = () => {
         noteJob('IDLE');
         return { alarm };

@@ -8,7 +8,7 @@ import {
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-// The roads by which a laser reports. One report that can't be read keeps none of the others away.
+// The ways by which a laser reports. If one report can't be read, the others still count.
 
 export function takeLanReport(ext: SabloMaxDevice, report: DeviceReport): void {
   try {
@@ -31,22 +31,22 @@ export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): v
 }
 
 /**
- * Takes in the alarms that the machine has kept, without showing them again. News is what has come while the link was lost:
- * a flame, or a fault behind which a job may go on without its light.
+ * Takes over the alarms that the machine has stored. They are only shown if they are new, from while the link was lost: a
+ * flame, or a fault that may leave a running job without its light.
  */
 export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
   const { flames, device } = ext;
   const ask = async (): Promise<{ alarm?: DeviceReport[] }> => {
     const { reports } = flames;
     const answer = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
-    // A flame that was reported meanwhile may be missing there, and would be news the next time.
+    // The answer may lack a flame that was reported meanwhile, and that would then count as new the next time.
     return flames.reports === reports ? answer : ask();
   };
   try {
     await flames.recall();
     // The next connection asks by itself.
     const { alarm } = await askPatiently(ask, () => ext.device === device);
-    // What was wrong before may be mended. Without an answer it counts on.
+    // Older faults may be mended, so the answer replaces them. Without an answer they stay.
     const { knownFaults } = ext;
     const known = { ...knownFaults, ...ext.errorStatus };
     ext.errorStatus = {};
@@ -55,10 +55,10 @@ export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
     for (const report of (alarm ?? []).filter(isRecord)) {
       const isNewFlame = report.module === 'FIRE_RECOGNITION' && flames.told >= told;
       const raised = findReportHandler(ext.config.socketInfo, report)?.(ext, report);
-      // One that is over is none: the machine may still keep it.
+      // A fault that was already known to be over is not new, although the machine may still keep it.
       const isNewFault = Object.keys(ext.errorStatus).some((fault) => !Object.hasOwn(known, fault));
       Object.assign(known, ext.errorStatus);
-      // Without a job the check of the next one tells.
+      // Without a job, the check of the next one shows the fault.
       const isNews = isNewFlame || (isNewFault && knownFaults !== undefined && ext.isInGrave);
       if (raised && isNews) ext.onReceiveError(raised);
     }

@@ -6,11 +6,11 @@ import type { LaserWith } from '../device/laser-with';
 import { helpLink } from '../installation';
 import { KEY_NAME } from './start-checks';
 
-/** Also the key of its translations. */
+/** This text is also the key of its translations. */
 const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。
 开启后，自动对焦、走边框、离线加工等功能将被禁用，确定要开启该模式吗？`;
 
-/** Whether the user wants to work with the safety key from now on. */
+/** Asks the user whether he wants to work with the safety key from now on. */
 export async function askToEnableSafetyKey({ config }: LaserWith): Promise<boolean> {
   const href = config.supportUrls.interlockName ?? helpLink('/support/MD/tutorial');
   const linkStyle = 'display: block; margin-top: 12px; color: var(--ovd-primary-color)';

@@ -18,9 +18,9 @@ import { showSafetyAlert } from './safety-alerts';
 import { findStartRefusal, parseRecord, type StartRefusal } from './start-checks';
 
 const startChecks = withDeviceChecks('startProcess');
-/** The machine itself looks after key and door. */
+/** The machine itself checks key and door. */
 const ignoreKeys = ['flammability', 'usbKeyLock', 'gapClose'];
-/** Within this a machine has told that it has stopped. */
+/** Within this time, in ms, a machine reports that it has stopped. */
 const STOP_MS = 3000;
 
 /**
@@ -30,7 +30,7 @@ const STOP_MS = 3000;
 export class MdModeManager {
   readonly supportMD = ref(false);
   readonly modeEnable = ref(false);
-  /** The open door is told once, until it closes again. */
+  /** The user is told only once that the door is open, until it closes again. */
   private safetyDoorModalShown = false;
   private readonly stopWatches: (() => void)[];
 
@@ -48,7 +48,7 @@ export class MdModeManager {
     return this.isSupport && this.enableMode;
   }
 
-  /** What the native process page shows. */
+  /** The buttons that the native process page shows. */
   get renderConfigs() {
     const isOn = this.supportAndEnable;
     return { shouldRenderMDStartButton: isOn, shouldRenderPauseButton: !isOn };
@@ -71,7 +71,7 @@ export class MdModeManager {
     return watch(
       () => deviceInfo.gapClose,
       (isClosed) => {
-        // After a lost link nobody knows until the machine is asked. It may have been opened meanwhile.
+        // After a lost link the state is unknown until the machine was asked, and the door may have been opened meanwhile.
         if (isClosed === undefined) return;
         if (isClosed) this.safetyDoorModalShown = false;
         else if (wasClosed) this.onDoorOpened();
@@ -87,7 +87,10 @@ export class MdModeManager {
     this.tellStopped('safetyDoor');
   }
 
-  /** By the alert the job was stopped, which the machine does by itself: somebody may walk up to a laser that burns on. */
+  /**
+   * Tells the user that the job was stopped, which the machine does by itself. If it wasn't, he is warned: somebody may walk
+   * up to a burning laser.
+   */
   private tellStopped(kind: 'machineLock' | 'safetyDoor'): void {
     const { ext } = this;
     showSafetyAlert(ext, kind);
@@ -107,10 +110,10 @@ export class MdModeManager {
     this.supportMD.value = isSupported;
   }
 
-  /** Some editions of a model have the key. The machine may tell more than the edition. */
+  /** Only some editions of a model have the key. The `sku` that the machine tells may be longer than the edition. */
   checkSupportMD(): void {
     const { config, deviceInfo } = this.ext;
-    // Some firmware tells a number where it has none.
+    // Some firmware sends a number if it has no edition.
     const edition = String(deviceInfo.sku ?? '');
     this.updateSupport(config.safetyKeySkus.some((sku) => edition.startsWith(sku)));
   }
@@ -120,12 +123,12 @@ export class MdModeManager {
     this.modeEnable.value = isEnabled;
   }
 
-  /** Belongs ahead of what it forbids: another phone may have switched it, of which the machine need not tell. */
+  /** To be called before this mode forbids something, as another phone may have switched it without a report. */
   async renew(): Promise<void> {
     if (this.isSupport) await this.ext.renewSettings();
   }
 
-  /** The switch of the settings page. */
+  /** For the switch of the settings page. */
   async setMDMode(isEnabled: boolean): Promise<void> {
     const { ext } = this;
     if (!ext.connected) ext.message.info('device.status.please_connect_device');
@@ -136,7 +139,7 @@ export class MdModeManager {
     await this.refreshMachineLock();
   }
 
-  /** The machine reads its lock anew with the mode. */
+  /** When the mode changes, the machine reads its lock again. */
   private async refreshMachineLock(): Promise<void> {
     const { ext } = this;
     try {
@@ -146,7 +149,7 @@ export class MdModeManager {
     }
   }
 
-  /** The same for the native side, which asks its user itself. */
+  /** The same for the native side, which asks the user itself. */
   async setMDModeCore(isEnabled: boolean): Promise<void> {
     if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
     this.ext.ensureIdle();
@@ -158,25 +161,25 @@ export class MdModeManager {
     return this.ext.deviceInfo.currentStatus === 'AUTOFOCUS';
   }
 
-  /** The mode only changes here once it has changed in the machine. */
+  /** The mode only changes here after the machine has changed it. */
   async syncMode(mdMode: boolean): Promise<void> {
     if (mdMode) this.assertKnown();
     const { ext } = this;
     const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, { data: { kv: { mdMode } } }));
     this.updateMode(mdMode);
-    // Another phone has switched it meanwhile, before or behind the machine's word on this.
+    // Another phone has switched the mode meanwhile, before or after the machine's answer.
     if (renew({ mdMode }).mdMode !== mdMode) void ext.renewSettings();
     trackEvent('switch', { name: 'openMD', value: mdMode });
   }
 
-  /** Old firmware takes the setting and knows nothing of the mode. */
+  /** Old firmware accepts the setting, but doesn't know the mode. */
   private assertKnown(): void {
     if (!this.ext.apis?.mdStartPrint) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   // The start of a job.
 
-  /** Fails with the code of the refusal, after the user has been told. */
+  /** Tells the user why the machine refuses, and fails with the code of the refusal. */
   startProcess(taskId?: string): Promise<void> {
     return this.requestStart(({ code, icon, text }) => {
       if (hostPage.KWS) this.ext.emitExtMsg('ext:md:startError', { code });
@@ -184,7 +187,7 @@ export class MdModeManager {
     }, taskId);
   }
 
-  /** For the native side, which tells its user by the code. */
+  /** For the native side, which finds its text for the user by the code. */
   startProcessForBridge(): Promise<void> {
     const ordered = this.ext.orders.begin('job');
     const start = async (_: object) => {
@@ -197,7 +200,7 @@ export class MdModeManager {
 
   private async requestStart(onRefused?: (refusal: StartRefusal) => void, taskId?: string): Promise<void> {
     const { apis, delivery } = this.ext;
-    // A start that can't be sent would pass for one without an answer, and be taken back.
+    // If the request doesn't exist, the start would count as unanswered, and be withdrawn.
     this.assertKnown();
     return delivery.start(async () => {
       try {
@@ -231,7 +234,7 @@ export class MdModeManager {
     showSafetyAlert(this.ext, 'emergencyStop');
   }
 
-  /** An answer that does not come fails the connection: nobody knows whether the machine is safe. */
+  /** Without an answer the connection fails, as nobody would know whether the machine is safe. */
   async checkEmergencyStopStatus(): Promise<boolean | undefined> {
     const read = this.ext.apis?.getEmergencyStopStatus;
     if (!this.isSupport || !read) return undefined;
@@ -261,13 +264,13 @@ export class MdModeManager {
   blockWalkBorder(): boolean {
     if (!this.supportAndEnable) return false;
     this.ext.message.warning('已启用权限控制钥匙，功能被禁用！');
-    // Another phone may have switched it off: the next tap goes by the machine's answer.
+    // Another phone may have switched the mode off, so it is read again for the next tap.
     void this.renew();
     return true;
   }
 }
 
-/** The mode leaves all but the calibrations that engrave. */
+/** On these machines, the mode only forbids the calibrations that engrave. */
 export class SabloMaxMdModeManager extends MdModeManager {
   override checkCanOperate(action?: string): boolean {
     const isRestricted = !action || action === 'redBlue' || action === 'focus';

@@ -28,7 +28,7 @@ const alerts = {
 
 type SafetyAlert = keyof typeof alerts;
 
-/** The native side has screens of its own for these. */
+/** The native side has its own screens for these. */
 export function showSafetyAlert(ext: LaserWith, kind: SafetyAlert): void {
   if (hostPage.KWS) {
     ext.emitExtMsg('ext:md:safetyAlert', { kind, ...nameOf(ext) });

@@ -97,7 +97,7 @@ it('a native start is refused while another phone aligns the lights', async () =
   secondOffsetFlag = false;
   await expect(ext.md.startProcessForBridge()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(mdStartPrint).not.toHaveBeenCalled();
-  // What is half burnt goes on.
+  // A half burnt job may go on.
   ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };
   await ext.md.startProcessForBridge();
   expect(mdStartPrint).toHaveBeenCalled();
@@ -113,7 +113,7 @@ it('the mode changes only when the machine has taken it', async () => {
   expect(setConfigs).toHaveBeenLastCalledWith({ data: { kv: { mdMode: true } } });
 });
 
-it('a mode that another phone switches off behind our order is not shown as on', async () => {
+it('a mode that another phone switches off right after our order is not shown as on', async () => {
   let answer = () => {};
   const setConfigs = () =>
     new Promise<void>((resolve) => {

@@ -36,7 +36,7 @@ const refusals: Readonly<Record<string, StartRefusal>> = {
   },
 };
 
-/** The machine's answer is the failure itself, or stands as text in its message. */
+/** The machine's answer stands in the failure itself, or as text in its message. */
 export function findStartRefusal(error: unknown): StartRefusal | undefined {
   const { data, message } = (error ?? {}) as { data?: unknown; message?: unknown };
   const answer = data ?? (typeof message === 'string' ? parseRecord(message)?.data : undefined);

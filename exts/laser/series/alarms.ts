@@ -1,7 +1,7 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/** A flame alarm as the machine's reports fill it in. */
+/** A flame alarm, with the fields that the machine's reports add. */
 export interface FireAlarm extends DeviceException {
   cola?: unknown;
   isProcessAutoStopped?: boolean;
@@ -9,7 +9,7 @@ export interface FireAlarm extends DeviceException {
 
 const helpOnly = { canBeIgnored: false, canBeIgnoredHref: true };
 
-/** Alarms that reports and checks raise. The machine's firmware names the drivers of the two axes crosswise. */
+/** Alarms that reports and checks raise. The firmware has the names of the two axes' drivers mixed up. */
 export function deviceErrorDescriptors({ res, config }: Pick<SabloMaxDevice, 'res' | 'config'>) {
   return {
     zAxisAbnormality: {
@@ -40,7 +40,7 @@ export function deviceErrorDescriptors({ res, config }: Pick<SabloMaxDevice, 're
       important: true,
       type: 'fire',
       faqUrl: config.supportUrls.fire,
-      // The report of a flame is counted where it arrives, with its level.
+      // A flame is already counted where its report arrives, with its level.
       receiveHandler() {},
     },
   } satisfies Record<string, DeviceException>;

@@ -1,6 +1,6 @@
 import type { CommonErrorEntry } from '@/ext-framework/core/checks/common-error';
 
-/** How actions of the lasers fail, beside the common ways. */
+/** The failures of the lasers' actions, besides the common ones. */
 export const seriesErrors = {
   FOCUSING: { code: 'LR_FOCUSING', msg: 'autofocus in progress' },
   FOCUS_INTERRUPT: {

@@ -8,7 +8,7 @@ const DARKEST = 20;
 const BRIGHTEST = 255;
 const STEP = (BRIGHTEST - DARKEST) / 99;
 
-/** Between the machine's brightness and percent. */
+/** Converts between the machine's brightness and percent. */
 export function convertingLight(
   value: unknown,
   fromDevice: boolean,
@@ -22,7 +22,9 @@ export function convertingLight(
   return Math.round(fromDevice ? (light - DARKEST) / STEP + 1 : (light - 1) * STEP + DARKEST);
 }
 
-/** Brings the lights of a machine's configuration to percent, in place. A back light counts as the light. */
+/**
+ * Converts the lights of a machine's configuration to percent, in place. If there is a back light, `fillLight` is that one.
+ */
 export function convertLightFromeConfig<T extends LaserInfo>(config: T, mapping?: LightMapping): T {
   const info: LaserInfo = config;
   const { fillLightBrightness, fillLightBrightFront, fillLightBrightBack } = info;

@@ -9,7 +9,7 @@ type Statistics = {
   [field: string]: unknown;
 };
 
-/** What a machine tells of itself. */
+/** The information that a machine gives about itself. */
 export interface MachineInfo extends Statistics {
   deviceName?: string;
   sn?: string;
@@ -26,7 +26,7 @@ export interface MachineInfo extends Statistics {
   [field: string]: unknown;
 }
 
-/** Hours with one decimal, from seconds. */
+/** Converts seconds to hours with one decimal. */
 export function toHours(seconds: unknown): number {
   return Math.round((Number.parseInt(String(seconds), 10) / 3600) * 10) / 10 || 0;
 }
@@ -51,7 +51,7 @@ const addressesOf = (ip: Record<string, string>): LaserInfo => ({
   ethIp: ip['eth0-0-ip'],
 });
 
-/** The machine's own record as the cloud passes it on, with what pages ask for. */
+/** The machine's own information, as the cloud passes it on, with the fields that pages need. */
 export function describeMachine(info: LaserInfo, contentId: string): LaserInfo {
   const { ip, firmware, version } = info;
   return {
@@ -63,7 +63,7 @@ export function describeMachine(info: LaserInfo, contentId: string): LaserInfo {
   };
 }
 
-/** Without its firmware the answer is none. */
+/** An answer without the firmware counts as none. */
 export function readMachineInfo(info: MachineInfo, contentId: string): LaserInfo {
   const { firmware, ip, laserPower, cameraConfig } = info;
   if (!firmware) return {};

@@ -3,8 +3,8 @@ import { type MachineState, machineStateByWorkMode } from '@/ext-framework/contr
 import type { ReportPayload } from '@/ext-framework/core/reports/event-waiter';
 
 /**
- * What the machine tells of its work, and the state that follows. The extension emits each under its name, for
- * whoever waits for it.
+ * The reports of the machine's work, and the state that follows from each. The extension emits them under these names, for
+ * callers that wait for them.
  */
 export const workEventStateMap = {
   WORK_PREPARED: 'BEFORE_START',
@@ -35,11 +35,11 @@ type StateMap = Readonly<Partial<Record<string, MachineState>>>;
 
 export const deviceModeStateMap: StateMap = {
   ...machineStateByWorkMode,
-  // Some firmware sends it so.
+  // Some firmware sends it with a space.
   ' P_WORKING': 'START_PROCESS',
 };
 
-/** Of the mode "Work". */
+/** The sub-modes of the mode "Work". */
 export const workSubModeStateMap: StateMap = {
   workPause: 'PAUSE_PROCESS',
   working: 'START_PROCESS',

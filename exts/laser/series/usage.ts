@@ -10,10 +10,10 @@ export const usageOf = (names: readonly string[]): Usage =>
 const valuesOf = (design: JobDesign | undefined, field: string, otherwise?: string) =>
   (design?.elementsData ?? []).map(({ processingParams }) => String(processingParams[field] ?? otherwise));
 
-/** Designs for machines with a single light don't name it. */
+/** Designs for machines with a single light don't name it. It counts as the blue one. */
 export const lightsOf = (design?: JobDesign) => usageOf(valuesOf(design, 'processingLightSource', 'blue'));
 
-/** The axes that the job moves beside those of the plane; without a design those of the mode. */
+/** The axes that the job moves besides those of the plane. Without a design, those of the mode count. */
 export function getAxisUsed(
   { usePermissions: { uAxisMode, zAxisMode } }: Pick<LaserDefinition, 'usePermissions'>,
   design?: JobDesign,

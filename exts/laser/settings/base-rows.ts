@@ -63,7 +63,7 @@ export function connectionRows(page: Page, leavePage: () => void) {
   ];
 }
 
-/** The machine learns a new Wi-Fi by cable only: the list of machines has a row for it. */
+/** A machine can only get a new Wi-Fi over the cable, for which the list of machines has a row. */
 async function offerCable(ext: SabloMaxDevice, leavePage: () => void) {
   const { appContext, message } = ext;
   const isUsbPlugged = await appContext.checkUSBDevice();
@@ -73,7 +73,7 @@ async function offerCable(ext: SabloMaxDevice, leavePage: () => void) {
     return;
   }
   const { t } = appContext;
-  // The app does not connect it anew by itself, and a job would burn on without a way to stop it here.
+  // Only at rest: the app doesn't connect the machine again by itself, so a running job could not be stopped here.
   const isWanted = await userConfirmsAtRest(ext, {
     title: t('t7k_switch_wired_connection'),
     message: t('t7k_wired_connection_available'),
@@ -84,6 +84,6 @@ async function offerCable(ext: SabloMaxDevice, leavePage: () => void) {
   });
   if (!isWanted) return;
   ext.device?.closeConnect();
-  // Through the cloud it stays connected, and the page with it.
+  // Through the cloud the machine stays connected, so the page would stay open.
   leavePage();
 }

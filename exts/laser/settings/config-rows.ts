@@ -9,7 +9,7 @@ export interface SwitchRow {
   tip?: string;
   testid: string;
   isOn(info: LaserInfo): boolean;
-  /** What the machine is told. */
+  /** The setting that the machine gets. */
   toConfig(isOn: boolean): LaserInfo;
   isHidden?(ext: SabloMaxDevice): boolean;
 }
@@ -61,14 +61,14 @@ type ShownNumber = 'fillLight' | 'purifierTimeout' | FillLight;
 export interface SliderRow {
   title: string;
   testid: string;
-  /** Of the element that the number keyboard stands at. */
+  /** The id of the element beside which the number keyboard opens. */
   keyboardId: string;
   /** The field of the device's information. */
   field: ShownNumber;
   min: number;
   max: number;
   suffix: string;
-  /** Fails when the machine doesn't take the value. */
+  /** Fails if the machine doesn't take the value. */
   set(ext: SabloMaxDevice, value: number): Promise<unknown>;
 }
 

@@ -31,7 +31,7 @@ export function firmwareRow({ ext, showFirmwareRedDot, checkUpdateFirmware }: Pa
         if (ext.isInProcessing) ext.message.info('device.process.device_is_working');
         else if (!isUpdating) return checkUpdateFirmware();
         else {
-          // The update goes on while its dialog is hidden, or without one.
+          // The update may be running with its dialog hidden, or without one.
           firmware.isShowFirmwareUpdate = true;
           ext.showNewFirmwareDialog();
         }

@@ -130,7 +130,7 @@ function flameLevel({ ext, write, isLevelPickerShown }: DeviceRowsContext): Widg
   });
 }
 
-/** Asks before the head moves. */
+/** Asks the user before the head moves. */
 export function zResetRow({ ext, updateByStatus }: DeviceRowsContext): WidgetRecord {
   return WidgetBuilder.Button({
     labelProps: { title: 'device.lr320.z_reset_modal', tips: { message: 'device.lr320.z_reset_tip' } },
@@ -145,7 +145,9 @@ export function zResetRow({ ext, updateByStatus }: DeviceRowsContext): WidgetRec
   });
 }
 
-/** While the head goes down: whoever sees something in its way has no other button. It appears where he has tapped. */
+/**
+ * Shown while the head goes down, in the place where the user has tapped: he has no other button if something is in its way.
+ */
 export const zStopRow = ({ ext }: DeviceRowsContext): WidgetRecord =>
   WidgetBuilder.Button({
     id: 'z-stop',
@@ -157,7 +159,7 @@ export const zStopRow = ({ ext }: DeviceRowsContext): WidgetRecord =>
     },
   });
 
-/** For the people who look into faults. */
+/** For people who investigate faults. */
 export function workLogRow({ ext }: DeviceRowsContext): WidgetRecord {
   return WidgetBuilder.Button({
     labelProps: { title: 'device.setting.work_log' },

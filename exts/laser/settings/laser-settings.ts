@@ -14,7 +14,7 @@ const whileIdle = withCheckKeys('isWorking');
 
 export const FlameLevel = { LOW: 0, HIGH: 2 } as const;
 
-/** The settings that a laser keeps in itself. What pages show changes once the machine has taken it. */
+/** The settings that a laser stores itself. Pages show a new value only once the machine has taken it. */
 export class LaserSettings {
   constructor(private readonly ext: LaserWith<'utils'>) {}
 
@@ -44,7 +44,7 @@ export class LaserSettings {
     });
   }
 
-  // These fail while the machine works, and when it does not take the value. Lights are in percent.
+  // These fail while the machine works, and if it doesn't take the value. Lights are in percent.
 
   setFillLightBrightFront(percent: number): Promise<true> {
     return this.write({ fillLightBrightFront: this.ext.utils.convertingLight(percent) });
@@ -80,7 +80,7 @@ export class LaserSettings {
     return { flameAlarm: true, ...(canSetFlameLevel && { flameLevelHLSelect: FlameLevel.LOW }) };
   }
 
-  /** The hint that offers it shows while a job waits. */
+  /** For the hint that offers this while a job waits. */
   closeGapCheckFromHint(): Promise<boolean> {
     return this.updateDeviceConfigKV({ gapCheck: false });
   }

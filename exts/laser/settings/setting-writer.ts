@@ -2,15 +2,17 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 export interface SettingWriter {
-  /** Runs the action while the machine is connected and at rest, else says what it waits for. */
+  /** Runs the action if the machine is connected and at rest. Otherwise the user is told what it waits for. */
   updateByStatus(action: () => unknown): Promise<void>;
-  /** Tells the machine, and the user when it refuses. Answers whether it has taken the values. */
+  /** Sends the values, and tells the user if the machine refuses them. Answers whether it has taken them. */
   write(config: LaserInfo): Promise<boolean>;
   /** The same for a change that fails when the machine refuses. */
   change(action: () => Promise<unknown>): Promise<void>;
 }
 
-/** How the rows change the machine. They show what it has, so a refused change leaves them as they are. */
+/**
+ * How the rows change the machine's settings. They show the machine's values, so a refused change leaves them as they are.
+ */
 export function createSettingWriter(ext: SabloMaxDevice): SettingWriter {
   async function updateByStatus(action: () => unknown) {
     await ext.checkDeviceIdle(

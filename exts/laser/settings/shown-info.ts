@@ -4,12 +4,12 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 /** Addresses under which a machine is reached by cable. */
 const WIRED = ['172.25.4.1', '201.234.4.1', '127.0.0.1', '172.25.3.1', '201.234.3.1'];
 
-/** From this firmware on there is a flame alarm. Newer versions are no numbers, and one may not be readable. */
+/** The first firmware with a flame alarm. Newer versions are no plain numbers, and a version may be unreadable. */
 const FLAME_ALARM_VERSION = 16;
 
 type Laser = Pick<SabloMaxDevice, 'deviceInfo' | 'config'>;
 
-/** Kind and power of each laser, or nothing when the machine has not recognised them. */
+/** The type and power of each laser; undefined if the machine has not recognised them. */
 export function modelLine({ deviceInfo, config }: Laser): string | undefined {
   const power = [deviceInfo.power ?? []].flat();
   const types = deviceInfo.laserType;

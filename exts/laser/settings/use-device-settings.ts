@@ -21,7 +21,7 @@ import { createSettingWriter } from './setting-writer';
 
 const SHOW_LOG_KEY = 'show_export_log';
 
-/** The rows of a laser's settings page. They follow the machine, and keep nothing of their own. */
+/** The rows of a laser's settings page. They always show the machine's state, and store nothing themselves. */
 export function useDeviceSettings(props: DeviceSettingProps<SabloMaxDevice>) {
   const { ext } = props;
   const writer = createSettingWriter(ext);

@@ -8,7 +8,7 @@ const PASSWORDS_KEY = 'ext_config_wifi_last_password';
 export const isRemembering = () => localStorage.getItem(FLAG_KEY) === 'true';
 export const setRemembering = (isOn: boolean) => localStorage.setItem(FLAG_KEY, String(isOn));
 
-/** They lie in the phone's protected storage; without one nothing is remembered. */
+/** The passwords are kept in the phone's protected storage. Without that, nothing is remembered. */
 async function readPasswords(): Promise<Map<string, unknown>> {
   const text = await hostPage.QoApi?.secureStorage?.getItem(PASSWORDS_KEY);
   const passwords = safeJsonParse(text);
@@ -19,7 +19,7 @@ export async function findPassword(network: string): Promise<string> {
   return String((await readPasswords()).get(network) ?? '');
 }
 
-/** Without a password the network's is forgotten. */
+/** Without a password, the stored one of the network is deleted. */
 export async function keepPassword(network: string, password?: string): Promise<void> {
   const passwords = await readPasswords();
   if (password) passwords.set(network, password);

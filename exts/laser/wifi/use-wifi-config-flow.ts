@@ -32,9 +32,9 @@ type Laser = Pick<
   'apis' | 'connected' | 'deviceInfo' | 'initDeviceInfo' | 'isInUse' | 'logInfo' | 'logError' | 'message'
 >;
 
-/** Hands a network's name and password to a machine on the cable, and waits until it has joined. */
+/** Gives a machine on the cable the name and password of a network, and waits until it has joined. */
 export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string) {
-  /** Every change of step ends what still waits for the machine. */
+  /** Counts the changes of step. Each of them ends whatever still waits for the machine. */
   let visit = 0;
   /** The machine has answered the last question about its network. */
   let isHeard = false;
@@ -67,7 +67,7 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
       flow.wifiList = names.map((name) => ({ name }));
     } catch (error) {
       ext.logError('getWifiList', error);
-      // An empty list would mean that there is no network, and an old one that it is new.
+      // The user is told, as an empty list would mean that there are no networks, and an old one would seem new.
       ext.message.error('t7k_app.failed_please_try');
     } finally {
       flow.isRefreshingWifi = false;
@@ -80,7 +80,7 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
   }
 
   async function handleConfigWifi(passwd: string) {
-    // Whoever follows the job through the former network could no longer stop it.
+    // Somebody who follows the job through the old network could no longer stop it.
     if (ext.isInUse) {
       flow.inputPwdError = translate('device.process.device_is_working');
       return;
@@ -92,12 +92,12 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
     try {
       const username = flow.selectedWifi?.name ?? '';
       ext.logInfo('handleConfigWifi', await ext.apis!.configWifi!({ data: { username, passwd } }));
-      // What became of the password only the machine can tell.
+      // Only the machine can tell whether the password was right.
       if (await checkConfigWifiResult()) error = undefined;
       else error = isHeard ? 't7k_app.error_bind_wifi_b5' : 'device.setting.req_timeout';
       await ext.initDeviceInfo().catch((reason) => ext.logError('initDeviceInfo', reason));
     } catch (reason) {
-      // The whole error may quote the request, and with it the password.
+      // The whole error may contain the request, and with it the password.
       ext.logError('handleConfigWifi', (reason as { code?: unknown } | undefined)?.code);
     }
     if (current !== visit) return;
@@ -124,7 +124,7 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
     return false;
   }
 
-  /** A machine that could not join may be back in its former network, with an address there. */
+  /** A machine that could not join may be back in its old network, and have an address there. */
   async function hasJoined(): Promise<boolean> {
     const ip = await ext.apis!.ip!<string | undefined>();
     if (!ip || ip === '0.0.0.0') return false;

@@ -3,7 +3,7 @@ import type { AirAssistConfig } from '../../job/accessories';
 import type { BacklashRow } from '../../job/element-values';
 
 export interface BriselTemplates extends GcodeTemplates {
-  /** Around the elements of a job on a measured surface. */
+  /** The lines around the elements of a job on a measured surface. */
   curveHead: string;
   curveTail: string;
   /** A whole program of such a job, around its moves. */

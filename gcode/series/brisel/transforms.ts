@@ -16,7 +16,7 @@ import {
   redCrossOffsetOf,
 } from './laser-head';
 
-/** How far the conveyor goes for a millimetre of the design. */
+/** How far the conveyor moves for each millimetre of the design. */
 const CONVEYOR_MULTIPLE = 1.8044;
 
 const U_AXIS_MODES = ['LASER_CYLINDER', 'LASER_CONVEYOR_FEEDER'];
@@ -66,7 +66,7 @@ export const briselTransforms: SeriesTransforms<BriselGcodeConfig> = {
   elements(parser, options) {
     const { config, deviceInfo, isWalkBorder } = options;
     const { processMode, focalLen } = parser.source.params;
-    // The head of a curved program stands for those of its elements.
+    // In a curved program, the head of the program replaces those of its elements.
     const isCurved = processMode === 'CURVE_PROCESS' && !isWalkBorder;
     const backlash = config.process.backlash(deviceInfo.power);
     const headOf = isCurved ? () => '' : elementHeads(parser.source.params, options);

@@ -10,7 +10,7 @@ export interface FennowGcodeConfig extends DeviceGcodeConfig {
   readonly templates: FennowTemplates;
   readonly Z_MAX: number;
   readonly MAX_THICKNESS_UP_FLOOR: number;
-  /** From the laser to the knife, of a machine that was not measured. */
+  /** The distance from the laser to the knife, for machines that were not measured. */
   readonly KNIFE_OFFSET: { readonly x: number; readonly y: number };
 
   // How the knife turns at corners and closes its outlines.

@@ -9,7 +9,7 @@ export const isKnifeMode = (mode: string) => KNIFE_MODES.includes(mode);
 /** Where the knife stands above the bed when it is lifted, in mm. */
 const LIFTED = -3;
 
-/** What the kit's knife function reads of an element. */
+/** Sets the fields that the kit's knife function needs. */
 export function setKnifeFields(element: ProcessElement, config: FennowGcodeConfig): void {
   const cutPressure = knifePressureToZ(commandNumber(element.cutPressure, 'cutPressure'));
   Object.assign(element, {

@@ -6,7 +6,7 @@ import { isKnifeMode } from './knife';
 
 const PREVIEW = GcodeFileLayout.knifePreviewPath;
 
-/** The kit writes a second program of a knife job, which can be shown. */
+/** For a knife job the kit also writes a second program, which can be shown. */
 export class FennowProcessStrategy extends SeriesProcessStrategy<FennowGcodeConfig> {
   override async buildGCode(request: GcodeRequest): Promise<GcodeReply> {
     const { dataParser, platform } = this.generator;

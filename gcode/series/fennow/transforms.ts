@@ -9,7 +9,7 @@ import { isKnifeMode, setKnifeFields } from './knife';
 
 const OPEN_LASER = 'M141\nG4 P0.5\n';
 
-/** What the rollers of the rotary attachment make of a length on the design. */
+/** How far the rollers of the rotary attachment move for each millimetre of the design. */
 const ROLLER_FACTOR = 0.6;
 
 export const fennowTransforms: SeriesTransforms<FennowGcodeConfig> = {
@@ -19,7 +19,7 @@ export const fennowTransforms: SeriesTransforms<FennowGcodeConfig> = {
     fillProcessParams(parser, options, (params) => {
       params.transform = axes(['X', 1], ['Y', 1]);
       params.checkFocal = isWalkBorder ? null : true;
-      // A frame after its job is made for the same height.
+      // A frame has the height of its job.
       if (!isWalkBorder) params.focalLen = fennowFocalLength(deviceData, config);
       if (isKnifeMode(mode)) {
         setKnifeParams(params, options);
@@ -91,7 +91,7 @@ function setKnifeParams(
   params.transform = axes(['X', 1, -params.offset.x], ['Y', 1]);
 }
 
-/** How far the head goes down, in mm; unknown without the setting of the mode. */
+/** How far the head goes down, in mm; undefined if the mode has no setting for it. */
 function fennowFocalLength({ mode, data }: CanvasDeviceData, config: FennowGcodeConfig): number | undefined {
   const { thickness, cushion, focalLength } = data[mode]!;
   switch (mode) {

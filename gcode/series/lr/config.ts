@@ -17,7 +17,7 @@ export interface LrProcessConfig extends SeriesProcessConfig {
 /** Converts a setting from the number that pages show to the text that the machine keeps. */
 type ToDevice = (value: number) => string;
 
-/** What a model frames with, from the settings of its mode, the machine's record and the outline's length in mm. */
+/** Decides how a model frames, from the settings of its mode, the machine's information and the outline's length in mm. */
 export type LrFraming = (
   defaults: WalkBorderParams,
   deviceInfo: DeviceInfo,
@@ -34,15 +34,15 @@ export interface LrGcodeConfig extends DeviceGcodeConfig {
   readonly PLANE_LOW_LIMIT: number;
   /** The short wait with which a job begins. */
   readonly startDwell: string;
-  /** Absent where the settings of the mode hold as they are. */
+  /** If missing, the settings of the mode are used as they are. */
   readonly framing?: LrFraming;
   /** Whether the machine frames in its pass-through mode. */
   readonly isPassThrough?: (deviceInfo: DeviceInfo) => boolean;
-  /** Gives a display's parameters a light that burns, on machines with one that only frames. */
+  /** Gives a display's parameters a light that burns, on machines where another one only frames. */
   readonly withBurningLight?: (params: ParameterRecord) => ParameterRecord;
 }
 
-/** What a manifest of the series is filled from. */
+/** What a manifest of the series is made from. */
 export interface LrTransformOptions extends TransformOptions<Omit<LrGcodeConfig, 'area'>> {
   /** How far beside its target the blue laser frames, in mm; by default that of the pass-through mode. */
   walkBorderBlueOffset?: { x: number; y: number };

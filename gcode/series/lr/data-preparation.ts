@@ -18,7 +18,7 @@ export class LrDataPreStrategy extends DataPreStrategy<GcodeGenerator<LrGcodeCon
   }
 }
 
-/** What the canvas cannot show as it will be burnt. */
+/** Reliefs are burnt differently from what the canvas shows. */
 export function hasReliefElements({ mode, displays }: CanvasDeviceData): boolean {
   if (mode !== 'RELIEF_PROCESS') return false;
   return [...displays.values()].some(
@@ -26,14 +26,17 @@ export function hasReliefElements({ mode, displays }: CanvasDeviceData): boolean
   );
 }
 
-/** Settles how images are engraved before displays are compared and grouped. */
+/** Decides how images are engraved, before displays are compared and grouped. */
 export function transformDeviceData(deviceData: CanvasDeviceData): CanvasDeviceData {
   GeneratorLogger.info('transformDeviceData execute');
   const displays = [...deviceData.displays].map(([id, display]) => [id, transformDisplay(display)] as const);
   return { ...deviceData, displays: new Map(displays) };
 }
 
-/** Dots are offered for photos alone. Who has them set while others were selected, too, would burn those twice as deep. */
+/**
+ * Only photos can be engraved in dots. Other elements may still have this setting, if they were once selected together with
+ * photos, and would be burnt twice as deep.
+ */
 const RASTER_TYPES = ['FILL_VECTOR_ENGRAVING', 'BITMAP_ENGRAVING', 'RELIEF', 'INTAGLIO'];
 
 function transformDisplay(shown: DisplayProcessing): DisplayProcessing {

@@ -8,13 +8,13 @@ import type { LrTransformOptions } from './config';
 import { AXIS_END, laserOffJumpFeed, levelMove, secondLaserShift } from './z-move';
 
 export interface ElementPasses {
-  /** All passes run alike, so that the machine may repeat them by itself. */
+  /** All passes run in the same way, so the machine may repeat them by itself. */
   isStraight: boolean;
-  /** As the user set it. */
+  /** The range as the user has set it. */
   powerRange?: [number, number];
 }
 
-/** Prepares what writes the commands before and after the elements of a job. */
+/** Prepares the function that writes the commands before and after each element. */
 export function elementCommands(params: ProcessParams, options: LrTransformOptions) {
   const { config, deviceInfo, isWalkBorder, blueLightCommand = 'G21' } = options;
   const { templates, PLANE_LOW_LIMIT } = config;
@@ -39,7 +39,7 @@ export function elementCommands(params: ProcessParams, options: LrTransformOptio
       useDotMode: BITMAP_PROCESSING_TYPES.includes(type),
     });
     element.type ??= isRaster ? 'bitmap' : 'Vector';
-    // Lines and frames lie below the axis of a rotary attachment, too, where only the heads of images lead.
+    // Below the axis of a rotary attachment, images have this move in their own head. Lines and frames get it here.
     if (!isRaster && params.start.y) head += `G0Y${params.start.y}\n`;
 
     if (params.isMultiFocalLen && element.customZ != null) {

@@ -67,7 +67,7 @@ function prepareColorElement(element: ProcessElement, mergeId: number): void {
   element.merge_id = mergeId;
 }
 
-/** True when all passes of the element run alike. */
+/** Answers whether all passes of the element run in the same way. */
 function setDirection(element: ProcessElement, { processDirection, processMode }: ProcessParams): boolean {
   const { direct } = processDirection!;
   const isTurned = Boolean(element.processAngle);

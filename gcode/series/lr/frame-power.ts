@@ -3,7 +3,7 @@ import type { JobDataParser } from '../../job/data-parser';
 import type { LrFraming } from './config';
 import { isCostDownHardwareVersion } from './pass-through';
 
-/** The way around the rectangle of a job, in mm. */
+/** The length of the rectangle around a job, in mm. */
 export function outlineLength({ boundingRect: { width, height } }: JobDataParser): number {
   return 2 * (width + height);
 }
@@ -11,7 +11,7 @@ export function outlineLength({ boundingRect: { width, height } }: JobDataParser
 /** An LR390 frames short outlines slowly and with little power. */
 export const isLongOutline = (length: number) => length > 50;
 
-/** With the power that the machine itself keeps for it, in tenths of a percent. */
+/** Frames with the power that the machine itself stores for that, in tenths of a percent. */
 export const frameByDevice: LrFraming = (defaults, { framePower }) => ({
   ...defaults,
   power: commandNumber(framePower ?? 55, 'framePower') / 10,
@@ -30,7 +30,7 @@ export const frameByLength: LrFraming = (_, { smallWalkBorderPower, largeWalkBor
   mode: 'rect',
 });
 
-/** In percent: the temperature makes no difference in that mode. */
+/** In percent. In the pass-through mode, the temperature makes no difference. */
 const PASS_THROUGH_POWER = 53;
 
 export const frameByPowerAndTemperature: LrFraming = (_, deviceInfo) => {

@@ -48,19 +48,22 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
   return { gcodeHead, gcodeTail };
 }
 
-/** What has a height of its own is burnt in the focus of its own laser, the last of it, too. */
+/**
+ * Whether the program ends in the focus of the second laser. Parts with a height of their own are burnt in the focus of
+ * their own laser, also the last one.
+ */
 function isShiftedAtEnd({ source: { elements, params } }: JobDataParser): boolean {
   if (!params.isMultiFocalLen) return true;
   const byOrder = (one: ProcessElement, other: ProcessElement) =>
     one.layer_id! - other.layer_id! || one.priority_id! - other.priority_id!;
   const { processingLightSource = '', customZ } = [...elements].sort(byOrder).at(-1) ?? {};
-  // A project may ask for heights that its shapes don't have.
+  // A project may be marked for several heights although its shapes have none.
   return customZ == null || ['red', 'uv'].includes(processingLightSource);
 }
 
 type Calibrated = Pick<LrTransformOptions, 'config' | 'deviceInfo'>;
 
-/** What a program has of the machine's calibrations. */
+/** The values of the machine's calibrations that a program contains. */
 export function calibrationOf(
   { processMode, lights }: { processMode: string; lights: Readonly<Record<string, true>> },
   options: Calibrated,
@@ -71,13 +74,13 @@ export function calibrationOf(
   };
 }
 
-/** Neither the machine nor the cloud keep numbers to the last digit. */
+/** Rounded, as neither the machine nor the cloud keeps all digits. */
 export const calibrationText = ({ zCompensation, conveyor }: ReturnType<typeof calibrationOf>) =>
   `${zCompensation.toFixed(3)} ${conveyor ?? ''}`;
 
 function conveyorCalibration({ config, deviceInfo }: Calibrated): string {
   const { calibration } = config;
-  // A text has not been read from the machine yet and is in its form already.
+  // A text is still in the machine's own form.
   const deviceForm = (key: keyof typeof calibration, neutral: number) => {
     const value = deviceInfo[key] ?? neutral;
     return commandNumber(typeof value === 'number' ? calibration[key][0](value) : value, key);

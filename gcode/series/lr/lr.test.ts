@@ -161,13 +161,13 @@ test('at a height of its own, each laser has its own focus, and the head ends at
   };
   expect(await levelsOf([at(0, fill), at(5, cut)])).toEqual(['1.5', '9.5', '13']);
   expect(await levelsOf([at(0, cut), at(5, fill)])).toEqual(['1.5', '8', '14.5', '-1.5']);
-  // The project may only say that there are some.
+  // The project may only claim that there are heights.
   expect(await levelsOf([fill, cut], 'SabloMax', { isMultiFocalLen: true })).toEqual(['1.5', '-1.5']);
-  // What isn't burnt needs no height.
+  // An element that isn't burnt needs no height.
   expect(await levelsOf([at(0, cut), at(5, cut), { ...cut, processIgnore: true }])).toEqual(['8', '13']);
-  // An emptied field is no height: for 0 the head would go down to the bed, into the material.
+  // An emptied field is no height: with 0, the head would go down to the bed, into the material.
   expect(await levelsOf([at('' as never, cut), at(5, cut)])).toEqual([]);
-  // Its other programs have one focus for both.
+  // On this machine, other programs have one focus for both lasers.
   expect(await levelsOf([at(0, cut), at(5, fill)], 'LR360')).toEqual(['12', '17']);
 });
 
@@ -241,7 +241,7 @@ test('no height of its own leads an element beyond the ends of the axis', async 
     return generate('SabloMax', [deep], { mode: 'RELIEF_PROCESS' });
   };
   await expect(burnAt(3)).rejects.toThrow('12 mm');
-  // The last layer would take the head down in place of up.
+  // The last layer would take the head down instead of up.
   await expect(burnAt(undefined, -3)).rejects.toThrow('-3 mm');
   await expect(burnAt(undefined, 200)).rejects.toThrow('200 mm');
   expect((await burnAt(4)).program.elements).toHaveLength(4);
@@ -327,7 +327,7 @@ test.each(['LR390', 'LR390-CLASS-4'])('%s leaves nothing to the laser that only 
   const { program, framing } = await generate(model, items, { deviceInfo });
   expect(program.elements).toHaveLength(3);
   for (const { head } of program.elements) expect(head).toMatch(/^G22$/m);
-  // Its focus is not that of the other one.
+  // The focus of this laser is not that of the other one.
   expect(program.head).toContain('G0Z1.2F600');
   expect(framing.elements[0].head).toMatch(/^G21$/m);
 });
@@ -371,7 +371,7 @@ test('while the values of a material are missing, those of the user count', asyn
 
 test('each further pass has its own values, whatever the material offers', async () => {
   const design = onOfficialMaterial([cut], { power: 10, speed: 40 });
-  // It may be a part of a component, which has the settings.
+  // An element may be a part of a component, which has the settings.
   Object.assign(design.canvasData[0]!, { id: 'part', rootComponentId: 'cut' });
   const score = [
     {},
@@ -380,7 +380,7 @@ test('each further pass has its own values, whatever the material offers', async
   ];
   const job = { type: 'process', design, options: { multiParameter: { score } } };
   const { program } = await generate('SabloMax', [], job);
-  // A pass that names no speed has that of the first one.
+  // A pass without a speed has that of the first one.
   const speed = 2400;
   expect(program.elements).toMatchObject([100, 700, 800].map((power) => ({ power, speed })));
 });

@@ -10,7 +10,7 @@ interface PassThrough {
   calibrationPath?: string;
 }
 
-/** What the program needs to frame in the pass-through mode; nothing for all others. */
+/** What the program needs to frame in the pass-through mode; undefined for all other frames. */
 export function passThroughOf({
   config,
   deviceInfo,

@@ -5,7 +5,7 @@ import { axes, fillProcessParams } from '../../strategies/process-params';
 import type { LrTransformOptions } from './config';
 import { passThroughOf } from './pass-through';
 
-/** They turn an attachment, which a machine without an area for them lacks. */
+/** These modes turn an attachment. A machine without an area for them doesn't have it. */
 const U_AXIS_MODES = ['LASER_CYLINDER', 'CONVEYOR_EXTENSION'];
 
 /** Fills the parameters of the manifest from the model's configuration and the area of the job's mode. */

@@ -33,21 +33,23 @@ export async function genReliefData(
     if (hasImages) await sliceImage(relief, tools);
     layer++;
     const { slices, descent } = makeSliceElementsData(relief, { layer, hasImages, jumpFeed });
-    // One with a height of its own does not begin where the head stands.
+    // A relief with a height of its own doesn't begin where the head stands.
     if (relief.customZ === undefined) parser.descent = Math.max(parser.descent, descent);
     for (const slice of slices) source.updateElementData(slice, true, false);
   }
   source.filterElementData(reliefs.map(({ id }) => id!));
 }
 
-/** Without a layer the job would end as if the relief were burnt, and half a layer never takes the head back up. */
+/**
+ * Without a layer, the job would end as if the relief were burnt. With a fraction of one, the head would never go back up.
+ */
 function sliceCount({ sliceNumber }: ProcessElement): number {
   const count = Math.floor(commandNumber(sliceNumber, 'sliceNumber'));
   if (count < 1) throw new Error('The relief has no layers.');
   return count;
 }
 
-/** The kit keeps its failures to itself, so the files are looked for: a missing layer would be burnt as none. */
+/** The kit doesn't report its failures, so the files are checked: a missing layer would not be burnt. */
 async function sliceImage(relief: ProcessElement, { fs, zqm }: SliceTools): Promise<void> {
   const { id, filename } = relief;
   const count = sliceCount(relief);
@@ -64,10 +66,10 @@ interface SliceOptions {
   jumpFeed: number;
 }
 
-/** The last layer takes the head back up. */
+/** Makes the layers of a relief. The last one takes the head back up. */
 function makeSliceElementsData(relief: ProcessElement, { layer, hasImages, jumpFeed }: SliceOptions) {
   const { id, head = '', tail = '', processDirection, zAxisMove, customZ = 0 } = relief;
-  // Every further layer would begin at the surface again.
+  // Otherwise every further layer would begin at the surface again.
   const furtherHead = head.replace(levelMove(customZ, jumpFeed), '');
   const count = sliceCount(relief);
   const step = round3(commandNumber(relief.zDecline, 'zDecline'));
@@ -92,13 +94,13 @@ function makeSliceElementsData(relief: ProcessElement, { layer, hasImages, jumpF
     if (slice === count) element.tail += zMove(['G91', `G0Z${round3(descent)}F600`, 'G90'], jumpFeed);
     slices.push(element);
   }
-  // A step below 0 would have the last move press it into the material.
+  // With a step below 0, the last move would press the head into the material.
   if (descent < 0 || descent > (customZ > 0 ? customZ : AXIS_END))
     throw new Error(`The head can't go down ${round3(descent)} mm.`);
   return { slices, descent: round3(descent) };
 }
 
-/** Behind the head, but ahead of what the machine repeats by itself. */
+/** Puts the move after the head, but before what the machine repeats by itself. */
 function goDown(head: string, move: string): string {
   const block = head.indexOf('G104 P');
   return block < 0 ? head + move : head.slice(0, block) + move + head.slice(block);

@@ -9,7 +9,7 @@ export const lrTransforms: SeriesTransforms<LrGcodeConfig> = {
 
   elements(parser, options) {
     const { workingType } = transformElements(parser, options);
-    // A frame says nothing about its job.
+    // A frame says nothing about the type of its job.
     if (!options.isWalkBorder) parser.workingType = workingType;
   },
 

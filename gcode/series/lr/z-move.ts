@@ -2,7 +2,7 @@ import { commandNumber } from '../../command-number';
 import type { DeviceInfo } from '../../strategies/transforms';
 import type { LrTransformOptions } from './config';
 
-/** The head goes no higher, in mm from the zero of the axis. */
+/** The highest position of the head, in mm from the zero of the axis. */
 export const AXIS_END = 158;
 
 /** The feed of moves with the laser off, in mm/min. */
@@ -11,7 +11,7 @@ export function laserOffJumpFeed({ delayTimeData }: DeviceInfo): number {
   return (commandNumber(delays?.blue?.laserOffJumpSpeed, 'laserOffJumpSpeed') || 3000) * 60;
 }
 
-/** How much higher than the blue laser the second one has its focus, in mm. Not all models make up for it. */
+/** How much higher than the blue laser the second one has its focus, in mm; 0 for models that don't compensate for it. */
 export function secondLaserShift({
   config: { templates },
   deviceInfo,
@@ -25,5 +25,5 @@ export function zMove(moves: readonly string[], feed: number): string {
   return ['G102', ...moves, 'G103', `G0F${feed}`, ''].join('\n');
 }
 
-/** Brings the head to a height of its own ahead of an element. */
+/** Moves the head to the element's own height before that begins. */
 export const levelMove = (customZ: number, feed: number) => zMove([`G0Z${customZ}F600`], feed);

@@ -3,7 +3,7 @@ import type { DeviceGcodeConfig, GcodeTemplates } from '../../device-config';
 export interface MarrelTemplates extends GcodeTemplates {
   /** Comments in the head that tell how the job was set up. */
   gWorkInfo: string;
-  /** Around the elements of a job on a measured surface. */
+  /** The lines around the elements of a job on a measured surface. */
   curveHead: string;
   curveTail: string;
   /** A whole program of such a job, around its moves. */

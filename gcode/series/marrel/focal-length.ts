@@ -1,7 +1,7 @@
 import { commandNumber } from '../../command-number';
 import type { CanvasDeviceData, ModeSettings } from '../../job/types';
 
-// How far the head goes down, in mm. Without the setting that it follows from it stays where the user has put it.
+// How far the head goes down, in mm. Without the setting for it, the head stays where the user has put it.
 
 /** The modes in which the work lies on the floor below the bed. */
 const FLOOR_MODES = [
@@ -38,7 +38,7 @@ const ROLLER_DIAMETER = 17;
 const ROLLER_AXIS_HEIGHT = 30;
 const ATTACHMENT_HEIGHT = 70;
 
-/** The top of a cylinder that lies on the rollers; not a number when it would fall through between them. */
+/** The top of a cylinder that lies on the rollers; NaN if it would fall through between them. */
 function cylinderHeight({ diameter, gear, zOffset }: ModeSettings): number {
   const radius = commandNumber(diameter, 'diameter') / 2;
   const spacing = ROLLER_SPACING[Number(gear)] ?? Number.NaN;

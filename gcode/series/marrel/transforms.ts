@@ -10,7 +10,7 @@ import type { MarrelGcodeConfig } from './config';
 import { withConfig } from './element-config';
 import { marrelFocalLength } from './focal-length';
 
-/** What the rotary axis makes of a length on the design: on its rollers and on the conveyor. */
+/** How far the rotary axis turns for each millimetre of the design: on its rollers, and on the conveyor. */
 const ROLLER_FACTOR = -0.6;
 const CONVEYOR_FACTOR = -3.02;
 
@@ -59,7 +59,7 @@ export const marrelTransforms: SeriesTransforms<MarrelGcodeConfig> = {
     const { params } = parser.source;
     const { enableRelative, start } = params;
     if (isCurved(params)) {
-      // The head of the program stands for those of its elements.
+      // The head of the program replaces those of its elements.
       const commands = (element: ProcessElement, isRaster: boolean) => ({
         head: withConfig('', element, isRaster),
         tail: '',
@@ -112,7 +112,7 @@ export const marrelTransforms: SeriesTransforms<MarrelGcodeConfig> = {
 
 const isCurved = ({ processMode }: ProcessParams) => processMode === 'CURVE_PROCESS';
 
-/** From the settings in percent to those of the machine, 255 at most. */
+/** Converts the settings in percent to those of the machine, which go up to 255. */
 function airPumpValues({ airPumpConfig }: ProcessParams): { cut: number; engrave: number } {
   const { cut, engrave } = airPumpConfig as { cut?: unknown; engrave?: unknown };
   const toMachine = (percent: unknown) => Math.round(commandNumber(percent ?? 100, 'airPumpConfig') * 2.55);

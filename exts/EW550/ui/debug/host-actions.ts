@@ -26,7 +26,7 @@ const questions: Question[] = [
 export interface StateRow {
   key: string;
   text: string;
-  /** Too long for the row: it is shown in the log. */
+  /** The value is too long for its row, so it is shown in the log. */
   isRecord: boolean;
 }
 
@@ -36,7 +36,7 @@ const rowOf = (key: string, value: unknown): StateRow => ({
   isRecord: typeof value === 'object' && value !== null,
 });
 
-/** The host's service as it stands now. */
+/** The present state of the host's service. */
 export function serviceState(service: HostExtService | undefined = extService()): StateRow[] {
   if (!service) return [rowOf('kwsExtService', '不可用')];
   try {
@@ -55,11 +55,11 @@ function ask(name: Question): unknown {
   return name === 'ext' ? summaryOf(answer) : answer;
 }
 
-/** Rows with more than their fields and buttons. */
+/** The names of the rows that contain more than fields and buttons. */
 export const SERVICE_STATE = '状态';
 export const SCAN = 'scanDevice() / stopScanDevice()';
 
-/** The groups of calls to the host, which leads to the press. */
+/** The groups of calls to the host, through which the press is reached. */
 export function hostGroups(history: CallHistory, values: DebugValues): DebugGroupRecord[] {
   const calls = connectionCalls(history, values);
   const quickQuery: DebugAction = {

@@ -243,7 +243,7 @@ export function pressGroups(ext: Ew550Ext, history: CallHistory, values: DebugVa
     }),
   ];
 
-  /** What the last check has found. */
+  /** The result of the last check. */
   const offer = shallowRef<FirmwareCheckResult | null>();
   const firmware = [
     action({

@@ -1,6 +1,6 @@
 import { dump } from '@/ui/dev-kit/dump';
 
-/** The fields for the calls to the press, as the page opens. */
+/** The fields for the calls to the press, with the values that the page opens with. */
 export const pressValues = {
   setDeviceInfo: dump({ language: 'EN', temperatureUnit: 'C', paramChangeConfirm: true }),
   setDeviceName: 'EW550-Test',

@@ -71,7 +71,7 @@ export function sabloMaxFocus(): string {
     }),
     head(SABLO),
     squares.flat(),
-    // Another try begins at the same height.
+    // Moves the head back, so that another try begins at the same height.
     tail(SABLO, ['G91', ...moveZ(`G0Z${-(LOWEST + 8)}F600`), 'G90']),
   );
 }
@@ -88,7 +88,7 @@ const barTops = [
   102.38, 103.713, 105.046, 106.38, 107.713, 109.046, 110.38, 111.713,
 ];
 
-/** What {@link fillFocusProgram} puts in place of the marks of a program. */
+/** The values that {@link fillFocusProgram} puts into a program. */
 interface FocusValues {
   /** In thousandths. */
   power: number;
@@ -134,7 +134,7 @@ export function lr390Focus(): string {
     ['G4P5', ...accessoryLines.fan, ...accessoryLines.purifier, ...accessoryLines.filter, 'G4P5'],
     head(UV, 2),
     bars,
-    // The lowest mark is burnt below the surface, where the head must not stay.
+    // The lowest mark is burnt below the surface, so the head moves up again.
     tail(UV, ['G102', 'G91', `G0Z${HIGHEST}`, 'G90', 'G103']),
   );
 }
@@ -170,7 +170,7 @@ export const sabloMaxFocusBorder = () =>
 
 interface UvBorder {
   tag: 'LR390-1' | 'LR390-4';
-  /** The machine looks through its laser's lenses, with the origin in the middle. */
+  /** The camera looks through the laser's lenses, with the origin in the middle. */
   isPassThrough: boolean;
   /** As the program writes them. */
   powerFactor: string;

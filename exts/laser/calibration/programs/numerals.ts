@@ -1,6 +1,6 @@
 import { allOf, box, type Shape } from './shapes';
 
-/** The strokes of each sign, as on a display of seven: top, two on the right, bottom, two on the left, middle. */
+/** The strokes of each character, as on a seven-segment display: top, two on the right, bottom, two on the left, middle. */
 const strokes: Readonly<Record<string, string>> = {
   0: 'abcdef',
   1: 'bc',
@@ -17,7 +17,7 @@ const strokes: Readonly<Record<string, string>> = {
 };
 
 export interface NumeralSize {
-  /** Of a digit. */
+  /** The size of a digit. */
   width: number;
   height: number;
   stroke: number;

@@ -1,9 +1,7 @@
 import { blockConfig } from './program-parts';
 
-/*
- * From these files the native kit writes the program by which the blue light traces its cross while the camera looks
- * through the laser's lenses.
- */
+/* The native kit makes a program from these files. With it the blue light traces its cross while the camera looks through
+   the laser's lenses. */
 
 const text = (...lines: string[]) => `${lines.join('\n')}\n`;
 
@@ -78,13 +76,13 @@ const processingData = {
 };
 
 interface PassThroughJob {
-  /** Of the machine's correction of the blue light. */
+  /** The path of the machine's correction for the blue light. */
   correctionFile: string;
-  /** Of the light, in thousandths, where it isn't that of the program itself; `speed` comes with it. */
+  /** The power of the light in thousandths, if it differs from that in the program. `speed` differs then, too. */
   power?: number;
 }
 
-/** In mm/s; the program's own is that of a job. */
+/** For frames, in mm/s. The speed in the program itself is that of a job. */
 const FRAMING_SPEED = 24_000;
 
 export function passThroughManifest({ correctionFile, power }: PassThroughJob): object {
@@ -122,7 +120,7 @@ export function passThroughManifest({ correctionFile, power }: PassThroughJob): 
 
 const SIDE = 5.4017642238258645;
 
-/** Its middle lies 0.3 mm before the mark that the blue light burns, on both axes. */
+/** A cross. Its middle lies 0.3 mm before the mark that the blue light burns, on both axes. */
 const plus = [
   [110.846, 94.9],
   [110.846, 97.5559],

@@ -30,7 +30,7 @@ export function note({
     ...(algorithmVersion === undefined ? [] : [`# algorithmVersion=${algorithmVersion}`]),
     `# gc=${JSON.stringify({ size: { w: side, h: side } })}`,
     '# gc={"offset":{"x":0,"y":0}}',
-    // No writer of JSON makes such a number.
+    // Written as text, as JSON.stringify never writes 0.0000.
     '# gc={"start":{"x":0,"y":0.0000}}',
     ...[{ keys: ['x', 'y'], rm: 1, ...axes }, ...facts].map((fact) => `# gc=${JSON.stringify(fact)}`),
     `# timeConfig=${timeConfig ? JSON.stringify(timeConfig) : ''}`,
@@ -41,7 +41,7 @@ export function note({
 
 const toAccessory = (part: number, command: string) => `G198 P${part} "${command}"`;
 
-/** Fan and purifier of the machines that also pass commands on to what hangs on them. */
+/** The commands for fan and purifier. These machines also pass commands on to their accessories. */
 export const accessoryLines = {
   fan: ['M9064 B3', toAccessory(78, 'M9064 B3')],
   purifier: ['M9039 C2', toAccessory(76, 'M9039 V50')],
@@ -83,7 +83,7 @@ export const blockConfig = (config: object) => `# blockConfig=${JSON.stringify(c
 /** The second light is the infrared or the UV one. */
 export const lightLine = { blue: 'G21', second: 'G22' };
 
-/** Of an engraved picture; `order` of the fields counts. */
+/** The settings of an engraved picture. The order of the fields matters. */
 export const bitmapConfig = (powerFactor: number, density: number | string, power: number) => ({
   powerFactor,
   overDist: 0,
@@ -96,7 +96,7 @@ export const bitmapConfig = (powerFactor: number, density: number | string, powe
   isVector: false,
 });
 
-/** Z moves stand between these. */
+/** Moves of the Z axis have to stand between these commands. */
 export const moveZ = (...lines: string[]) => ['G102', ...lines, 'G103'];
 
 export const program = (...parts: string[][]) => `${parts.flat().join('\n')}\n`;

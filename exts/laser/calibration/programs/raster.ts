@@ -2,13 +2,13 @@ import type { Shape } from './shapes';
 
 export interface Raster {
   shape: Shape;
-  /** Of the first row, in mm. */
+  /** Where the first row lies, in mm. */
   top: number;
   rows: number;
   step: number;
 }
 
-/** In thousandths; without one the laser keeps the power that the program has set before. */
+/** In thousandths; undefined to keep the power that the program has set before. */
 type Power = number | undefined;
 
 export const mm = (value: number) => value.toFixed(3);
@@ -25,7 +25,7 @@ export function rasterLines({ shape, top, rows, step }: Raster, power: Power): s
     if (row) lines.push(`${jump}Y${mm(y)}${off}`);
     else lines.push(`G0X${runs[0]![0]}Y${mm(y)}`);
     for (const [index, [from, to]] of runs.entries()) {
-      // Behind the step the laser is off already.
+      // After the step to the next row, the laser is already off.
       if (index) lines.push(`${jump}X${from}${off}`);
       else if (row && from !== at) lines.push(`${jump}X${from}`);
       lines.push(`G1X${to}${on}`);

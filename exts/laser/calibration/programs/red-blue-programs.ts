@@ -15,11 +15,11 @@ import {
 import { mm, rasterLines } from './raster';
 import { allOf, cross, ring, squareOutline } from './shapes';
 
-// Each light engraves a cross of its own on a sheet of paper: the second one within a ring, the blue one within a
-// square. The camera sees by them where the lights really hit.
+// Each light engraves a cross of its own on a sheet of paper: the second one within a ring, the blue one within a square.
+// With them, the camera sees where the lights really hit.
 
 const ROW = 0.1;
-/** From the middle of a mark to the end of its cross. */
+/** The distance from the middle of a mark to the end of its cross, in mm. */
 const ARM = 2;
 const rows = (length: number) => Math.round(length / ROW);
 

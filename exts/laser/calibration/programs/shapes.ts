@@ -1,7 +1,7 @@
 /** A dark stretch of a row, in mm. */
 export type Run = readonly [from: number, to: number];
 
-/** What it darkens of the row whose middle lies at `y`, from left to right. */
+/** The parts of a row that the shape darkens, from left to right. `y` is the middle of the row. */
 export type Shape = (y: number) => Run[];
 
 export const box =
@@ -14,7 +14,7 @@ export interface Ring {
   y: number;
   inner: number;
   outer: number;
-  /** Its width; those whose middle lies on the ring are dark. */
+  /** The width of a pixel. Pixels whose middle lies on the ring are dark. */
   pixel: number;
 }
 
@@ -35,7 +35,7 @@ export const allOf =
   (y) =>
     join(shapes.flatMap((shape) => shape(y)));
 
-/** The first shape where the second one is not. */
+/** The first shape, except where the second one is. */
 export const without =
   (shape: Shape, hole: Shape): Shape =>
   (y) =>
@@ -52,7 +52,7 @@ const TOLERANCE = 1e-6;
 
 const isRun = ([from, to]: Run) => to - from > TOLERANCE;
 
-/** Runs that touch become one. */
+/** Joins runs that touch each other. */
 function join(runs: Run[]): Run[] {
   const joined: Run[] = [];
   for (const run of runs.sort((a, b) => a[0] - b[0])) {
@@ -67,7 +67,7 @@ function join(runs: Run[]): Run[] {
 export interface Cross {
   x: number;
   y: number;
-  /** From the middle to the end of an arm. */
+  /** The distance from the middle to the end of an arm. */
   arm: number;
   width: number;
 }

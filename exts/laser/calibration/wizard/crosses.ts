@@ -13,7 +13,7 @@ interface CrossesOptions {
 const copy = ({ x, y }: Place): Place => ({ x, y });
 const toTenThousandths = (value: number) => Number(value.toFixed(4)) + 0;
 
-/** The crosses that the user lays over the marks. What is stored is how far they are from where they should be. */
+/** The crosses that the user lays over the marks. Stored is how far each is from where it should be. */
 export function useCrosses(ext: SabloMaxDevice, { lights, findMarks }: CrossesOptions) {
   const { BASE_POSITIONS } = ext.config;
   const { laserOffsetRed, laserOffsetBlue } = ext.deviceInfo;
@@ -28,7 +28,7 @@ export function useCrosses(ext: SabloMaxDevice, { lights, findMarks }: CrossesOp
     y: BASE_POSITIONS[light].y - lightPositions[light].y,
   });
 
-  /** Since a search has begun: where the user draws a cross meanwhile is newer than what is found. */
+  /** The crosses that the user has moved since the search has begun: his places are newer than the found ones. */
   const moved = new Set<Light>();
 
   function moveCross(light: Light, place: Place) {
@@ -42,7 +42,7 @@ export function useCrosses(ext: SabloMaxDevice, { lights, findMarks }: CrossesOp
     isAligned.value = true;
   }
 
-  /** On a new photo they begin anew; the offsets stay until a cross is moved. */
+  /** On a new photo, the crosses begin at their usual places. The offsets stay until a cross is moved. */
   function reset() {
     for (const light of lights) lightPositions[light] = copy(BASE_POSITIONS[light]);
   }

@@ -4,16 +4,16 @@ import type { WizardPicture } from './wizard-pictures';
 
 interface FocusPage {
   step: FocusStep;
-  /** In the list of steps. */
+  /** The title in the list of steps. */
   title: string;
   picture?: WizardPicture;
   heading?: string;
   texts: readonly string[];
-  /** Of the button that leads on. */
+  /** The text of the button that leads on. */
   next: string;
 }
 
-/** In mm, percent or marks; `digits` stand behind the point. */
+/** In mm, percent or marks. `digits` is the number of decimals. */
 export interface NumberField {
   title?: string;
   min: number;
@@ -95,12 +95,12 @@ type Config = Pick<CalibrationRecord, 'needPfThickness' | 'MAX_THICKNESS'>;
 
 export const focusPages = ({ needPfThickness }: Config) => (needPfThickness ? onAPlate : onTheBed);
 
-/** As the squares lie on the material. */
+/** In the order in which the squares lie on the material. */
 export const squareNumbers = [3, 2, 1, 0, -1, -2, -3, -4, -5];
 
 export const powerField: NumberField = { title: 't7k_power_range2', min: 1, max: 100, digits: 0 };
 export const lineField: NumberField = { min: -5, max: 5, digits: 1 };
-/** The lines are so far apart. */
+/** The distance from one line to the next. */
 export const LINE_STEP = 0.5;
 
 export type ThicknessName = 'platformThickness' | 'thickness';

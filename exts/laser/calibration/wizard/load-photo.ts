@@ -3,7 +3,9 @@ import type { SabloMaxDevice } from '../../device/sablo-max-device';
 
 const LOAD_MS = 8000;
 
-/** A page's address of a picture on the phone, once it can be shown. Whoever asks for it revokes it. */
+/**
+ * The address under which a page can show a picture of the phone. Settles once it can be shown. The caller has to revoke it.
+ */
 export async function loadPhoto({ fileHelper }: SabloMaxDevice, path: string): Promise<string> {
   const address = URL.createObjectURL(await fileHelper.readBlob(path));
   const image = new Image();

@@ -3,16 +3,16 @@ import type { Engraving } from '../engraving';
 
 const WORKING = 'device.process.device_is_working';
 
-/** The first pages have the user clear the bed. Marks that the machine has gone on with are stopped there. */
+/** On the first pages the user clears the bed, so the machine must not be working. Its own marks can be stopped there. */
 export function mayOpenBed(ext: SabloMaxDevice, engraving?: Engraving): boolean {
   engraving?.takeUp();
   if (!ext.isInUse || engraving?.isUnderWay) return true;
   ext.message.info(WORKING);
-  // The report of its end may be lost: by the next tap it has told again.
+  // The report of the job's end may have got lost, so the state is read again for the next tap.
   void ext.delivery.hearState();
   return false;
 }
 
-/** A page may be open already when another phone's job begins, or its focusing. */
+/** Replaces the instructions if another phone's job or focus has begun while the page is open. */
 export const bedTexts = (ext: SabloMaxDevice, texts: readonly string[], isOwnWork = false) =>
   (ext.isInUse || ext.isMoving) && !isOwnWork ? [WORKING] : texts;

@@ -19,12 +19,12 @@ export type RedBluePage =
   | 'done';
 
 interface PageContent {
-  /** The title that is lit, by its place in the list. */
+  /** The step whose title is highlighted. */
   step: 'preparations' | 'align' | 'measure' | 'compare';
   picture?: WizardPicture;
   heading?: string;
   texts: readonly string[];
-  /** Crosses that are laid over marks. */
+  /** The lights whose crosses are laid over marks on this page. */
   lights?: readonly Light[];
 }
 
@@ -32,7 +32,7 @@ interface ModelTexts {
   title: string;
   introduction: string;
   alignTip: string;
-  /** Of the light that the red cross stands for. */
+  /** The texts for the light that the red cross stands for. */
   secondTitle: string;
   secondText: string;
 }
@@ -59,7 +59,7 @@ export const hasUv = ({ config }: Laser) => config.laserType.includes('UV');
 
 export const getRedBlueModelTexts = (ext: Laser) => (hasUv(ext) ? uvTexts : infraredTexts);
 
-/** As they stand beside the crosses. */
+/** The names that stand beside the crosses. */
 export const lightNames = (ext: Laser): Record<Light, string> => ({
   red: translate(hasUv(ext) ? 'device.lr320.uv_light' : 'device.lr320.red_blue_calibration_tile.red_light'),
   blue: translate('device.lr320.red_blue_calibration_tile.blue_light'),
@@ -72,7 +72,7 @@ export const redBlueStepTitles = (ext: Laser): Record<PageContent['step'], strin
   compare: 'caibration_feedback_guidance',
 });
 
-/** `looksTwice` has each light looked for on a photo of its own. */
+/** With `looksTwice`, each light is looked for on a photo of its own. */
 export function redBluePages(ext: Laser, looksTwice = false): Readonly<Record<RedBluePage, PageContent>> {
   const spots = hasUv(ext) ? ['t7k_blue_red_light'] : [`${TEXT}.calibration_4_1`, `${TEXT}.calibration_4_2`];
   const engraveText = ext.config.engraveText ?? `${TEXT}.calibration_2_1`;

@@ -6,14 +6,14 @@ import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import { loadPhoto } from './load-photo';
 
 const TICK_MS = 300;
-/** What is shown at most during the photo, and while the phone computes. */
+/** The highest progress during the photo, and while the phone computes, in percent. */
 const PHOTO_SHARE = 50;
 const COMPUTING_SHARE = 99;
 const FULL_MS = 200;
-/** The cloud may go on in the background. */
+/** After this time, in ms, the upload goes on in the background. */
 const SAVE_MS = 30_000;
 
-/** What the user is told of a photo that was not taken, by the code of its failure. */
+/** What the user is told when the photo fails, by the code of the failure. */
 const photoFailures: Readonly<Partial<Record<string, string>>> = {
   COMMON_DISCONNECTED: 'device.message.device_disconnect_content',
   COMMON_BUSY: 'device.process.device_is_working',
@@ -36,10 +36,10 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
   const isZReset = ref(false);
   const alignedLoading = ref(false);
   const consistencyResultUrl = shallowRef('');
-  /** Of the run under way. */
+  /** The run in progress. */
   const run = shallowRef<AbortController>();
   const isRunning = computed(() => run.value !== undefined);
-  /** Takes the question with it: behind the page nobody could cancel another try. */
+  /** Closes the question together with the page: otherwise nobody could cancel another try. */
   const leaving = new AbortController();
 
   let highest = 0;
@@ -85,7 +85,7 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       await go(() => service.ensureModel());
       isSearching = true;
       const { previewPath } = await go(() => service.runAlgo());
-      // Without its picture a placeholder is shown.
+      // If the picture can't be loaded, a placeholder is shown.
       const preview = await go(() => loadPhoto(ext, previewPath).catch(() => ''));
       showResult(preview);
       await go(showFull);
@@ -110,11 +110,11 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       cancelButtonText: translate('device.common.cancel'),
       signal: leaving.signal,
     };
-    // The others have nobody reach in, and may tell of the lost link itself.
+    // The other questions don't ask the user to reach into the machine, and may be about the lost link itself.
     return reason === HOLES_NOT_FOUND ? userConfirmsAtRest(ext, question) : userConfirms(question);
   }
 
-  /** Afterwards nobody knows where the head stands. */
+  /** After a cancel, nobody knows where the head stands. */
   function cancelProgress() {
     if (!run.value) return;
     run.value.abort();
@@ -156,7 +156,7 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
   onBeforeUnmount(() => {
     leaving.abort();
     if (isRunning.value) cancelProgress();
-    // The head may be on its way to its zero.
+    // The head may still be on its way to its zero.
     else if (currentStep.value === 0) service.cancel();
     ticker.stop();
     showResult();

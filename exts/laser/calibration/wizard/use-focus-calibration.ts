@@ -52,18 +52,18 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       hasReset.value = await service.reset();
     });
 
-  // Where "stop" was, there is a button by now that has the machine begin anew.
+  // By now there is a button in the place of "stop" that starts the machine. A late tap on "stop" must not hit it.
   const taps = watchLateTaps();
   watch([isFraming, hasProgram], taps.renew, { flush: 'sync' });
 
-  /** The answer to its start, or to the first tap on "stop", may be late or lost. */
+  /** The user has tapped "stop" before the answer to the start, or to his first tap, has arrived. */
   let isStoppedAhead = false;
   async function stopFrame() {
     isStoppedAhead = true;
     await service.walkBorder().catch(() => hasLeft || ext.message.warning(NOT_STOPPED));
   }
 
-  /** An opened lid or the machine's button has held it as the user tapped: later it would go on. */
+  /** When the user tapped "stop", an opened lid or the machine's button already held the frame. Later it would go on. */
   async function endHeldFrame() {
     if (!ext.delivery.frames.isHeld) return;
     await ext.frame.abandon().catch(() => hasLeft || ext.message.warning(NOT_STOPPED));
@@ -84,13 +84,13 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       if (hasProgram.value) return service.cancel();
       if (isFraming.value) await service.walkBorder();
       else if (ext.isInProcessing) return ext.message.info('device.process.device_is_working');
-      // The marks would wait on the machine for its button.
+      // If the user has left, the marks would wait on the machine for its button.
       if (hasLeft) return;
       const { power, platformThickness, thickness } = material;
       await service.uploadFocusGcode(power, platformThickness, thickness);
     }, 'device.process.gcode_upload_fail');
 
-  /** Who taps again wants the stop now: its first request may be lost. */
+  /** A second tap sends the stop again, as the first request may have got lost. */
   async function engrave() {
     if (!hasProgram.value && taps.isLate()) return;
     await (isBusy.value && hasProgram.value ? service.cancel().catch(() => undefined) : toggleEngraving());
@@ -98,7 +98,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
 
   const leaving: Partial<Record<(typeof pages)[number]['step'], () => Promise<unknown>>> = {
     PREPARATIONS: () => service.focusMoveZ(material.platformThickness + material.thickness),
-    // What the machine has not kept is not done.
+    // Fails if the machine has not stored the value.
     SELECT_CALIBRATION_VALUE: () => service.saveZCompensate(selectedNumber.value!),
   };
 
@@ -131,7 +131,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     ext.showMessage({ key: 'input-error', contentI18nKey: text, type: 'warning' });
   const isOutside = (value: number, { min, max }: NumberField) => !(value >= min && value <= max);
 
-  /** On the bed a thickness that is too large becomes the largest one. */
+  /** For material on the bed, a thickness that is too large becomes the largest one. */
   function enterThickness(name: ThicknessName, value: number) {
     const field = fields[name]!;
     if (!config.needPfThickness) material[name] = clampNumber(value, field);

@@ -11,16 +11,16 @@ interface MarksOptions {
   /** For the log. */
   name: string;
   engraving: Engraving;
-  /** Beside its marks the machine may be at something else for the wizard. */
+  /** Besides its marks, the wizard may also run a frame. */
   isFraming?(): boolean;
-  /** The page has the user clear the bed, and then the head go down to it. */
+  /** On this page the user clears the bed, and then the head moves down to it. */
   movesHead?(): boolean;
   hasLeft(): boolean;
   /** Shows the first page. */
   begin(): void;
 }
 
-/** What the wizards have in common that engrave marks. */
+/** What all wizards have in common that engrave marks. */
 export function useMarks(
   ext: SabloMaxDevice,
   { name, engraving, isFraming = () => false, movesHead = () => false, hasLeft, begin }: MarksOptions,
@@ -29,7 +29,7 @@ export function useMarks(
   engraving.takeUp();
   const isBusy = ref(false);
   const hasProgram = computed(() => engraving.state.value === 'armed');
-  /** Marks that could not be stopped before: the wizard opens with the button for it. What they were prepared with is gone. */
+  /** Marks of an earlier calibration could not be stopped: the wizard opens with the button for that. */
   const isLeftOver = engraving.isUnderWay;
 
   let isBegun = !isLeftOver;
@@ -42,7 +42,7 @@ export function useMarks(
     } else if (state === 'finished') ext.message.success('calibration_file_engraved');
   });
 
-  /** One thing at a time; after a failure the page stays. */
+  /** Runs one step at a time. After a failure the page stays. */
   async function work(act: () => Promise<unknown>, failure = FAILED) {
     if (isBusy.value) return;
     isBusy.value = true;
@@ -51,7 +51,7 @@ export function useMarks(
     } catch (error) {
       ext.logError(`${name}:`, error);
       const goesOn = hasProgram.value || isFraming();
-      // Who has left has ended it himself.
+      // A user who has left has ended the step himself.
       if (!hasLeft()) ext.message.warning(goesOn ? NOT_STOPPED : await failureText(ext, failure));
     } finally {
       isBusy.value = false;

@@ -5,13 +5,13 @@ import { type PhotoView, panned, pinched } from './photo-view';
 interface PhotoFingers {
   start: PhotoView;
   side: number;
-  /** Pixels of the page for each mm without the zoom. */
+  /** Pixels of the page for each mm, without the zoom. */
   scale: number;
 }
 
 const placeOf = ({ clientX, clientY }: PointerEvent): Place => ({ x: clientX, y: clientY });
 
-/** One finger moves the photo, two enlarge it. */
+/** One finger moves the photo, two zoom it. */
 export function usePhotoFingers({ start, side, scale }: PhotoFingers) {
   const view = ref(start);
   const fingers = new Map<number, Place>();
@@ -24,7 +24,7 @@ export function usePhotoFingers({ start, side, scale }: PhotoFingers) {
 
   function onDown(event: PointerEvent) {
     (event.currentTarget as Element).setPointerCapture(event.pointerId);
-    // A first finger on the glass: the end of the last press got lost.
+    // This is the first finger on the glass, so the end of an earlier press got lost.
     if (event.isPrimary) fingers.clear();
     fingers.set(event.pointerId, placeOf(event));
   }

@@ -12,7 +12,10 @@ import { useMarks } from './use-marks';
 import { isTestMode, type WizardButton } from './wizard-frame';
 
 const WORKING = 'device.process.device_is_working';
-/** Closer than the native screens look: the user sees at once whether it is right. */
+/**
+ * How far from its place a mark is looked for, in mm. It is less than for the native screens, as the user sees at once
+ * whether the result is right.
+ */
 const REACH = 7;
 const UV_SUBSTEPS = { red: 'uv', blue: 'blue' } as const;
 
@@ -37,10 +40,10 @@ export function useRedBlueCalibration(
   const isMeasuring = computed(() => Boolean(ext.deviceInfo.autoFocusLoading));
   const imageUrl = shallowRef('');
   const isOverlapped = ref<boolean | null>(null);
-  // Where "cancel" was, there is a button by now that sends the marks anew.
+  // By now there is a button in the place of "cancel" that sends the marks again. A late tap on "cancel" must not hit it.
   const taps = watchLateTaps();
   watch(hasProgram, taps.renew, { flush: 'sync' });
-  // And where "calibrate" was, one that has the head move.
+  // In the same way, a button that moves the head has taken the place of "calibrate".
   taps.renew();
 
   async function findMarks(lights: readonly Light[]) {
@@ -59,7 +62,7 @@ export function useRedBlueCalibration(
 
   const newCrosses = () => useCrosses(ext, { lights: pages[page.value].lights ?? [], findMarks });
   const crosses = shallowRef(newCrosses());
-  /** Those of the first photo, while the second one is looked at. */
+  /** The offsets from the first photo, while the second one is being looked at. */
   let firstOffsets: ReturnType<typeof newCrosses>['offsets']['value'] | undefined;
 
   function goTo(next: RedBluePage) {
@@ -85,7 +88,7 @@ export function useRedBlueCalibration(
     if (hasProgram.value) return service.cancelEngraving();
     if (taps.isLate()) return;
     if (ext.isInProcessing) return ext.message.info(WORKING);
-    // An older result would be engraved with the marks.
+    // Otherwise the marks would be shifted by an older result.
     if (looksTwice) await service.resetToReady();
     await service.startEngraving(looksTwice ? config.lightCalibrationV2Txt?.() : undefined);
   }
@@ -104,7 +107,7 @@ export function useRedBlueCalibration(
     goTo('done');
   }
 
-  /** What is given up is forgotten by the machine, too. */
+  /** Gives the result up, also on the machine. */
   async function startAgain(forgetsHeight: boolean) {
     await service.startAgain(forgetsHeight);
     ext.message.info('t7k_cleared_please_recalibrate');
@@ -156,7 +159,7 @@ export function useRedBlueCalibration(
   };
 
   const isUnaligned = () => !crosses.value.isAligned.value || crosses.value.isSearching.value;
-  /** What the user has to do first. */
+  /** True while the user still has to do something on the page. */
   const waitsFor: Partial<Record<RedBluePage, () => boolean>> = {
     engrave: () => engraving.state.value !== 'finished',
     align: isUnaligned,
@@ -188,7 +191,7 @@ export function useRedBlueCalibration(
     ];
   });
 
-  /** Whatever the machine is at for this wizard ends with it. */
+  /** Ends whatever the machine does for this wizard. */
   async function leave() {
     if (hasLeft) return;
     hasLeft = true;
@@ -209,7 +212,7 @@ export function useRedBlueCalibration(
     ...{ page, pages, buttons, crosses, imageUrl, isBusy, isMeasuring, isOverlapped, engraving, hasProgram },
     textsOf,
     leave,
-    /** Who taps again wants the stop now: its first request may be lost. */
+    /** A second tap sends the stop again, as the first request may have got lost. */
     toggleEngraving: () =>
       isBusy.value && hasProgram.value
         ? service.cancelEngraving().catch(() => undefined)

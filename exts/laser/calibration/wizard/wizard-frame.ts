@@ -13,7 +13,7 @@ export interface WizardSteps {
   active: number;
 }
 
-/** The test bench passes over what a user has to wait for. */
+/** On the test bench, the user needn't wait for the machine. */
 export function isTestMode(): boolean {
   return localStorage.getItem('testMode') === 'true';
 }

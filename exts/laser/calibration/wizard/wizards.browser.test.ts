@@ -53,11 +53,11 @@ async function openWizard({ isFirst = false } = {}) {
     finish: vi.spyOn(service, 'finishCalibration').mockResolvedValue(),
     abandon: vi.spyOn(service, 'abandon').mockResolvedValue(),
   };
-  // Of an earlier calibration.
+  // Left from an earlier calibration.
   service.engraving.state.value = 'finished';
   showRedBlueModal(ext);
   await vi.waitFor(() => byId('red-blue-start').click());
-  // The second one of a double tap: nobody has read yet that it deletes the earlier result.
+  // The second tap of a double tap: nobody can have read yet that it deletes the earlier result.
   await next();
   await sleep(400);
   expect(calls.reset).not.toHaveBeenCalled();
@@ -106,7 +106,7 @@ test('what is stored is how far the user has drawn each cross', async () => {
   });
   expect(byId('red-blue-next').disabled).toBe(true);
   cross.setPointerCapture = () => {};
-  // Two fingers that look closer, one of them on the cross.
+  // Two fingers that zoom, one of them on the cross.
   for (const [type, x, isPrimary] of [
     ['pointerdown', 100, true],
     ['pointermove', 110, true],
@@ -123,7 +123,7 @@ test('what is stored is how far the user has drawn each cross', async () => {
   cross.dispatchEvent(pointer('pointermove', 103, 88));
   cross.dispatchEvent(pointer('pointerup', 103, 88));
   await vi.waitFor(() => expect(byId('red-blue-next').disabled).toBe(false));
-  // Whoever went on now would not see what is found.
+  // Before the search has ended, the user can't go on, as he would not see its result.
   await press('setting-v2-auto-align-btn');
   await vi.waitFor(() => expect(byId('red-blue-next').disabled).toBe(true));
   await next();
@@ -138,7 +138,7 @@ test('what is stored is how far the user has drawn each cross', async () => {
   for (const text of ['back_device_disable', 'calibration_6_1', 'calibration_7_1']) {
     await next();
     await shows(text);
-    // The second one of a double tap.
+    // The second tap of a double tap.
     touch(byId('red-blue-next'));
   }
   expect(calls.finish).not.toHaveBeenCalled();
@@ -201,7 +201,7 @@ test.each([
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
 
-test('who has to go through with it can stop what moves, and begins anew', async () => {
+test('a user who must not skip the alignment can stop what moves, and begins again', async () => {
   const { ext, service, calls } = await openWizard({ isFirst: true });
   const complain = vi.spyOn(ext.message, 'warning');
   const cancels = () => findAll(`${SHEET}__cancel`);
@@ -225,7 +225,7 @@ test('who has to go through with it can stop what moves, and begins anew', async
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
 
-test('who was asked for the first alignment while another phone was at it can leave once that is done', async () => {
+test('a first alignment can be left once another phone has finished it', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.deviceInfo = { secondOffsetFlag: false };
   showRedBlueModal(ext);
@@ -237,7 +237,7 @@ test('who was asked for the first alignment while another phone was at it can le
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
 
-test('marks that were left to the machine can be stopped, and their end is none of the next calibration', async () => {
+test('marks that were left on the machine can be stopped, and their end does not count for the next calibration', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   const { state } = ext.focusCalibration.engraving;
   state.value = 'armed';
@@ -283,7 +283,7 @@ function openFocusWizard(ext: Parameters<typeof useFocusCalibration>[0]) {
   return { wizard, page };
 }
 
-test('whoever taps twice on a stop has the machine begin nothing anew', async () => {
+test('a double tap on a stop does not start the machine again', async () => {
   const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt);
   const { focusCalibration: service } = ext;
@@ -358,7 +358,7 @@ test('on a small phone "Engrave" does not move to where "Stop" is expected', () 
   page.unmount();
 });
 
-test('whoever leaves while the frame ends gets no marks to the machine', async () => {
+test('no marks are sent when the user leaves while the frame ends', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
   let endFrame = (_: true) => {};
@@ -397,7 +397,7 @@ test.each([
   await vi.waitFor(() => expect(byId('consistency-start').disabled).toBe(false));
   byId('consistency-start').click();
   await vi.waitFor(() => expect(document.body.textContent).toContain(text));
-  // Behind the page nobody could cancel what "try again" begins.
+  // Once the page is closed, nobody could cancel what "try again" begins.
   page.unmount();
   await vi.waitFor(() => expect(document.body.textContent).not.toContain(text));
 });
@@ -437,7 +437,7 @@ test('the end of a job is not told any more once the next one has begun', async 
   expect(document.body.textContent).not.toContain('process_burned_tip');
 });
 
-test('of the taps behind "start" only the second one of a double tap does not cancel the calibration of the camera', async () => {
+test('a tap after "start" cancels the calibration of the camera, unless it is the second one of a double tap', async () => {
   const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt);
   const { consistencyCalibration: service } = ext;

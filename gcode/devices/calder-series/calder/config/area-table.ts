@@ -2,7 +2,7 @@ import type { ProcessingAreaTable } from '../../../../device-config';
 import type { ProcessingArea } from '../../../../job/types';
 import { LaserPower } from '../../../../vocabulary';
 
-/** The columns. */
+/** The columns of the table. */
 const POWERS = Object.values(LaserPower);
 
 /**

@@ -5,11 +5,11 @@ interface Accelerations {
 }
 
 interface ModelOptions {
-  /** What the running time is estimated from, for the rotary attachment, the laser of 2 W and all else. */
+  /** The accelerations for estimating the running time: with the rotary attachment, the laser of 2 W, and all else. */
   time: { cylinder: Accelerations; lowPower: Accelerations; other: Accelerations };
-  /** From the laser to the red cross along X, in mm. */
+  /** The distance from the laser to the red cross along X, in mm. */
   crossX: number;
-  /** What a laser of 40 W needs to point with, from its power. */
+  /** The power that a laser of 40 W needs to be a pointer, from its set power. */
   lowLight: (power: number) => number;
 }
 

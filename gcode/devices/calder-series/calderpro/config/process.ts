@@ -1,6 +1,6 @@
 import { calderProcess } from '../../calder/config/process';
 
-/** Of both editions, from the distance between laser and red cross along X in mm. */
+/** For both editions. `crossX` is the distance between the laser and the red cross along X, in mm. */
 export function calderProProcess(crossX: number) {
   const process = calderProcess({
     time: {

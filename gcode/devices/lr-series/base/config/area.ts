@@ -1,6 +1,6 @@
 import type { ProcessingAreaTable } from '../../../../device-config';
 
-/** What a laser reaches by mode, from the side of its square bed in mm. */
+/** The areas that a laser reaches in its modes. `bed` is the side of its square bed in mm. */
 export const lrArea = (bed: number): ProcessingAreaTable => {
   const square = { width: bed, height: bed, angle: 0 };
   const gridOption = { cellSize2: bed };

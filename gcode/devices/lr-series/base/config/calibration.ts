@@ -1,4 +1,4 @@
-/** A machine's own conveyor rate: what it keeps while pages show 100 %. */
+/** The conveyor rate that a machine stores while pages show 100 %. */
 const CONVEYOR_RATE = 0.7459;
 
 interface Offset {
@@ -6,21 +6,21 @@ interface Offset {
   y: number;
 }
 
-/** Reads "X1.5Y-2"; without both numbers there is no offset. */
+/** Reads "X1.5Y-2". Without both numbers, the offset is 0. */
 function parseOffset(text: unknown): Offset {
   const [, x = 0, y = 0] = /X(-?[0-9.]+)Y(-?[0-9.]+)/.exec(String(text)) ?? [];
   return { x: Number(x), y: Number(y) };
 }
 
-/** Settings of the machine whose stored form differs from the one that pages show: to the machine and from it. */
+/** Settings whose form in the machine differs from the one that pages show: how to convert them to the machine, and back. */
 export const LR_SERIES_CALIBRATION = {
   ConveyorURate: [
     (percent: number) => String((100 / percent) * CONVEYOR_RATE),
-    // A machine without a rate would not move its belt.
+    // Without a rate the machine would not move its belt.
     (rate: unknown) => rounded(100 / ((Number(rate) || CONVEYOR_RATE) / CONVEYOR_RATE)),
   ],
   ConveyorAngleCompensate: [String, (value: unknown) => rounded(Number(value))],
-  // The red laser's first axis points the other way.
+  // The x axis of the red laser points the other way.
   laserOffsetRed: [
     {},
     (text: unknown) => {
@@ -32,5 +32,5 @@ export const LR_SERIES_CALIBRATION = {
   laserOffsetUv: [{}, parseOffset],
 } as const;
 
-/** Without what the way to the machine and back adds behind the point. */
+/** Removes the rounding errors that come from converting a value to the machine's form and back. */
 const rounded = (value: number) => Number(value.toFixed(2));

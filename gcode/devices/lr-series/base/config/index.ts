@@ -45,7 +45,7 @@ export const lrProcess = {
   },
   preview: { extendDirection: { LASER_CYLINDER: 'bottom' } },
   smartSupportType: ['FILL_VECTOR_ENGRAVING', 'RELIEF', 'INTAGLIO'],
-  /** From the framing power that the user sets to the one that the laser needs, in percent. */
+  /** Converts the framing power that the user sets into the one that the laser needs, in percent. */
   convertLightPower: (power: number) => power * 0.6 + 4,
   breakPointDefault: {
     breakPointSize: 0.5,
@@ -56,7 +56,7 @@ export const lrProcess = {
   },
 };
 
-/** Of the models without another; in comments their programs call themselves LR320. */
+/** For models without a configuration of their own. Their programs name LR320 in the comments. */
 export const config = {
   area: lrArea(220),
   process: lrProcess,

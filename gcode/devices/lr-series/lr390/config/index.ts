@@ -8,7 +8,7 @@ import { FRAMING_LENGTH, lr390Templates } from './templates';
 
 const templates = lr390Templates('LR390-1');
 
-/** A project may leave the light open, or name the blue one of another machine. Here that one only frames. */
+/** A project may name no light, or the blue one of another machine. On this machine, the blue light only frames. */
 export function withBurningLight(params: ParameterRecord): ParameterRecord {
   const isBurning = ['red', 'uv'].includes(String(params.processingLightSource));
   return isBurning ? params : { ...params, processingLightSource: 'uv' };

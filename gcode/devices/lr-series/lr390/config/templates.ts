@@ -1,7 +1,7 @@
 import type { GcodeTemplates } from '../../../../device-config';
 import { programHead, programTail } from '../../base/config/templates';
 
-/** A frame of hardware that has the pass-through mode. */
+/** A command for frames on hardware with the pass-through mode. */
 const passThrough = (command: string) => `<% if(isPassThrough) { %>
 ${command}<% } %>`;
 
