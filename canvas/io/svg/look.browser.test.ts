@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { KCanvas } from '../../index';
 import { parseSvg } from './outside-uses';
 import { compareDesign, compareLook, differenceOf, pictureOfSvg } from './testing/compare-look';
@@ -20,7 +20,7 @@ test('there are drawings to compare', () => expect(Object.keys(files).length).to
 
 test.each(Object.entries(files))('%s looks as in the browser', async (_path, text) => {
   const { difference, shown } = await compareLook(text);
-  // Otherwise an empty canvas would do.
+  // Otherwise an empty canvas would pass the test.
   expect(shown).toBeGreaterThan(2 * SMALL);
   expect(difference).toBeLessThan(SMALL);
   const { shown: onCanvas, saved, printed } = await compareDesign(text);
@@ -66,4 +66,18 @@ test('a map whose lines lie far from its corner looks as if they lay there', asy
     <path transform="translate(${-far} ${-far})" d="M${far + 10} ${far + 10}h70l-30 70zm25 10v20h20z" fill-rule="evenodd"/></svg>`;
   const { ours } = await compareLook(map(1e8));
   expect(differenceOf(ours, await pictureOfSvg(map(0)))).toBeLessThan(SMALL);
+});
+
+test('a shape turns about the point that its drawing names, also in WebKit, whose styles tell of no attribute', async () => {
+  const read = getComputedStyle;
+  const tell = (style: CSSStyleDeclaration, name: keyof CSSStyleDeclaration) => {
+    const value = name === 'transform' ? 'none' : style[name];
+    return typeof value === 'function' ? value.bind(style) : value;
+  };
+  const styles = vi.spyOn(globalThis, 'getComputedStyle');
+  styles.mockImplementation((element) => new Proxy(read(element), { get: tell as never }));
+  onTestFinished(() => styles.mockRestore());
+  const { difference } = await compareLook(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">
+    <rect x="10" y="40" width="60" height="20" transform="rotate(90)" transform-origin="40 50"/></svg>`);
+  expect(difference).toBeLessThan(SMALL);
 });

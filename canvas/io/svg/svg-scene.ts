@@ -37,24 +37,24 @@ import { documentMatrix, elementBox, imageMatrix, innerSvgMatrix } from './view-
 const log = createTaggedLogger('[svg]');
 
 export interface SvgSceneOptions extends StyleOptions {
-  /** Layers by the colours of the elements, unless false. */
+  /** Assigns layers by the elements' colours. On by default. */
   parseColor?: boolean;
 }
 
 interface Surroundings extends SvgSurroundings {
   matrix: Matrix;
-  /** What clip paths leave visible, in the drawing's coordinates. */
+  /** The area that clip paths leave visible, in the drawing's coordinates. */
   clip?: Area;
-  /** What pictures in masks leave of pictures. */
+  /** Pictures that are used as masks for other pictures. */
   masks: readonly PictureMask[];
 }
 
-/** Of the ways in which a picture fits into its element. */
+/** The SVG constant for a picture that fills its element and is cut off there. */
 const SLICE = 2;
 const CSS_TRANSFORM = /transform|translate|rotate|scale/;
 const NO_BOX = { x: 0, y: 0, width: 0, height: 0 };
 
-/** The displays of a drawing that lies in a page, as a tree like that of its elements. */
+/** Makes the displays of a drawing, which has to be part of a page. They form the same tree as its elements. */
 export class SVGScene {
   root = new Container();
   private readonly pictures: Promise<void>[] = [];
@@ -73,7 +73,7 @@ export class SVGScene {
     this.hasCssTransforms = sheets.some(({ textContent }) => CSS_TRANSFORM.test(textContent));
   }
 
-  /** Done when its pictures are there; those that can't be read are gone. */
+  /** Resolves when the drawing's pictures are loaded. Those that can't be read are removed. */
   async build(): Promise<void> {
     if (this.content.querySelector('clipPath, mask, svg, [preserveAspectRatio*=slice]'))
       await loadPathGeometryKit();
@@ -82,7 +82,7 @@ export class SVGScene {
     await Promise.all(this.pictures);
   }
 
-  /** Moves the drawing to the origin. Frames that show nothing, as icons have, don't count. */
+  /** Moves the drawing to the origin. Invisible frames, which many icons have, are ignored. */
   fitToParent(): void {
     const { minX, minY } = calcObjsBounds(leavesOf(this.root).filter((display) => display.isVaild()));
     const { x, y } = this.root;
@@ -127,11 +127,14 @@ export class SVGScene {
     const elementKind = ELEMENT_KINDS[element.localName];
     completeGeometry(element, style);
     const node = elementKind?.create(element as never, style);
-    // Hidden groups may hold what is shown.
+    // A hidden group may contain visible elements.
     return node instanceof Display && style.visibility === 'hidden' ? undefined : node;
   }
 
-  /** Answers what shows the element: what it was given, or the part of it that is seen, if any. */
+  /**
+   * Takes over the element's geometry. Returns the display, or another one for its visible part, or undefined if nothing is
+   * visible.
+   */
   private embedIntoNode(
     created: Container,
     element: SVGGraphicsElement,
@@ -161,7 +164,7 @@ export class SVGScene {
     return node;
   }
 
-  /** The dashes of a line, and what clip paths leave of an outline: null when that is nothing. */
+  /** The dashes of a line, or the part of an outline that clip paths leave visible. Null if nothing is left. */
   private partOf(
     display: Display,
     element: Element,
@@ -196,7 +199,7 @@ export class SVGScene {
   }
 
   private addTexts(node: Container, element: SVGTextElement, around: Surroundings): void {
-    // What is partly hidden comes in whole: a text stays one that can be edited.
+    // A text that is only partly hidden is imported as a whole, so that it can still be edited.
     if (around.clip && hidesBox(around.clip, element.getBBox(), around.matrix)) return;
     parseSVGTextElement(element, node, {
       readStyle: readTextStyle,
@@ -251,7 +254,7 @@ export class SVGScene {
     }
   }
 
-  /** A drawing inside of another one shows nothing beyond its frame. */
+  /** A drawing inside of another one is clipped to its frame. */
   private frameAround(
     element: SVGGraphicsElement,
     style: CSSStyleDeclaration,
@@ -264,14 +267,14 @@ export class SVGScene {
       : clip;
   }
 
-  /** What the element's own transform does; a drawing inside of another one also has a view of its own. */
+  /** The element's own transform. For a drawing inside of another one, this includes its view box. */
   private matrixOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     const isInner = element instanceof SVGSVGElement && element !== this.content;
     const own = this.transformOf(element, style);
     return isInner ? multiplyMatrices(own, innerSvgMatrix(element)) : own;
   }
 
-  /** The whole drawing may be turned or mirrored, too. */
+  /** The transform of the whole drawing includes its size in millimetres. */
   private transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     const own = this.ownTransformOf(element, style);
     return element === this.content ? multiplyMatrices(own, documentMatrix(this.content)) : own;
@@ -280,17 +283,11 @@ export class SVGScene {
   private ownTransformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     const isCss =
       CSS_TRANSFORM.test(element.getAttribute('style') ?? '') || element.hasAttribute('transform-origin');
-    if (this.hasCssTransforms || isCss) {
-      const found = cssMatrix(element, style);
-      if (found) return found;
-    }
-    if (!element.hasAttribute('transform')) return IDENTITY;
-    const matrix = element.transform.baseVal.consolidate()?.matrix;
-    return matrix ? toMatrix(matrix) : IDENTITY;
+    return this.hasCssTransforms || isCss ? cssMatrix(element, style) : attributeMatrix(element);
   }
 }
 
-/** Nothing is drawn before the display is on a canvas, which says how. */
+/** Nothing is drawn yet: the canvas decides how when the display is added. */
 function prepareLook(display: Display): void {
   display.config = { ...display.config, viewType: ViewType.PRINT };
   display.displayStyle = {
@@ -299,14 +296,14 @@ function prepareLook(display: Display): void {
   };
 }
 
-/** A picture that fills its element hides what reaches beyond it. */
+/** A picture that fills its element is cut off at the element's edges. */
 function frameOf(element: SVGImageElement | SVGSVGElement, matrix: Matrix, clip?: Area): Area {
   const { data, fillRule } = rectArea(elementBox(element));
   const frame = { data: data.transform(matrix), fillRule };
   return clip ? combineAreas(clip, frame, 'INTERSECT') : frame;
 }
 
-/** In the coordinates of the element that it shows. */
+/** The display's outline in the coordinates of its element. */
 const outlineIn = (display: KGraphic & { fillRule?: FillRule }): Area => ({
   data: display.toPathData().transform(localMatrix(display)),
   fillRule: display.fillRule ?? FillRule.NONZERO,
@@ -318,25 +315,33 @@ function localMatrix(display: Container): Matrix {
   return { a, b, c, d, tx, ty };
 }
 
-function cssMatrix(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix | undefined {
+function attributeMatrix(element: SVGGraphicsElement): Matrix {
+  if (!element.hasAttribute('transform')) return IDENTITY;
+  const matrix = element.transform.baseVal.consolidate()?.matrix;
+  return matrix ? toMatrix(matrix) : IDENTITY;
+}
+
+function cssMatrix(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
   const steps = (['translate', 'rotate', 'scale'] as const).flatMap((name) =>
     (style[name] || 'none') === 'none' ? [] : `${name}(${style[name].replaceAll(' ', ',')})`,
   );
   if (style.transform !== 'none') steps.push(style.transform);
-  if (steps.length === 0) return undefined;
+  // WebKit's computed style lacks the transform of an attribute.
+  const given = steps.length === 0 ? attributeMatrix(element) : undefined;
+  if (given === IDENTITY) return given;
   try {
-    const matrix = toMatrix(new DOMMatrix(steps.join(' ')));
+    const matrix = given ?? toMatrix(new DOMMatrix(steps.join(' ')));
     const [x = 0, y = 0] = style.transformOrigin.split(' ').map(Number.parseFloat);
     const box = style.transformBox === 'fill-box' ? element.getBBox() : NO_BOX;
     const origin = { ...IDENTITY, tx: x + box.x, ty: y + box.y };
     return matrixOf(invertMatrix(origin), matrix, origin);
   } catch (error) {
     log.warn('create DOMMatrix failed', error);
-    return undefined;
+    return attributeMatrix(element);
   }
 }
 
-/** The displays that a design would hold. */
+/** The displays that become part of the design. */
 export function leavesOf(node: Container): Display[] {
   return node.children.flatMap((child) => (child instanceof Display ? [child] : leavesOf(child)));
 }
