@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
+import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './scripts/chromium.mjs';
 import { SummaryReporter } from './scripts/summary-reporter.ts';
@@ -37,6 +38,14 @@ const ALONE = [
   ),
 ];
 
+/** Whatever looks for files by their names is read anew: the cache would know only those of the first run. */
+const findNewFiles: Plugin = {
+  name: 'find-new-files',
+  configureVitest({ experimental_defineCacheKeyGenerator: define }) {
+    define(({ sourceCode }) => (/import\.meta\.glob<|import\(`/.test(sourceCode) ? false : undefined));
+  },
+};
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -48,6 +57,7 @@ export default defineConfig({
     projects: [
       {
         extends: './vite.config.ts',
+        plugins: [findNewFiles],
         test: {
           ...common,
           name: 'unit',
@@ -61,6 +71,7 @@ export default defineConfig({
       },
       {
         extends: './vite.config.ts',
+        plugins: [findNewFiles],
         test: {
           ...common,
           name: 'sim',

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { createI18n } from 'vue-i18n';
 import manifest from '@/main/lang/kTranslator/manifest.json';
+import { kitLocalePacks } from '@/main/shell/localization/kit-locales';
+import { mapToFullLanguageCode } from '@/main/shell/localization/language-codes';
 
 // One file of texts in each language has all the keys of the English one, and each text can be filled in.
 
@@ -58,3 +60,7 @@ test.each(languages)(
     expect(ownWords).toBe(textsOf('other-models')['device.lr320.red_blue_text.calibration_5_1']);
   },
 );
+
+test.each(languages)('calendars and buttons of the component kit speak %s, too', (language) => {
+  expect(kitLocalePacks).toHaveProperty([mapToFullLanguageCode(language)]);
+});
