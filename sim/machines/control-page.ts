@@ -1,3 +1,5 @@
+import { switchLabels } from './switch-labels';
+
 /** The page on which a person watches the machines and turns their switches. */
 export const controlPage = `<!doctype html>
 <html lang="en">
@@ -46,38 +48,7 @@ export const controlPage = `<!doctype html>
   </article>
 </template>
 <script type="module">
-  const labels = {
-    power: 'Power plug', lan: 'Network cable', cloud: 'In the cloud', usb: 'USB cable to the phone', lidOpen: 'Lid open',
-    keyInserted: 'Key inserted', emergencyStop: 'Emergency stop pressed', refuses: 'Refuses commands',
-    refusesQuestions: 'Refuses questions',
-    sessionFails: 'Fails to open sessions', silent: 'Hears and answers nothing',
-    answerDelay: 'Answers after (ms)', answerTravel: 'Answers are under way for (ms)',
-    orderDelay: 'Begins late (ms)', haltDelay: 'Stops late (ms)', settingsDelay: 'Tells new settings after (ms)',
-    transferDelay: 'Takes each piece of a file in (ms)', keepsConnections: 'Old firmware: leaves HTTP connections open',
-    newFirmware: 'New firmware is out', damagedPackage: 'New firmware: arrives damaged',
-    stalledDownload: 'New firmware: download stops half way', lostWhileBurning: 'New firmware: all links lost while it burns',
-    keepsOldFirmware: 'New firmware: old version stays',
-    dongle: 'Bluetooth dongle plugged in', purifier: 'Purifier: plugged in', purifierDoorOpen: 'Purifier: door open',
-    purifierStalled: 'Purifier: fan blocked', oldFilter: 'Purifier: pre-filter used up', newAccessoryFirmware: 'New firmware for accessories is out',
-    exhaustFan: 'Exhaust fan installed', costDown: 'Cheaper hardware (after a new connection)', uvHot: 'UV laser too hot', uvBroken: 'UV laser broken',
-    materialThickness: 'Plate on the bed: thickness (mm)', turnBroken: 'Rotary attachment and conveyor: motor driver broken',
-    homeSwitchStuck: 'Home switch stuck', focusButton: 'Focus turned by hand', flame: 'Flame', moved: 'Machine moved',
-    head: 'Laser head: 0 none, 1 to 3 for 5, 10 and 20 W', headLocked: 'Laser head locked', thickness: 'Thickness of the material, mm',
-    baseboard: 'Baseplate in', riser: 'Riser in', smokeFan: 'Smoke fan plugged in', airAssist: 'Air assist plugged in', tilted: 'Machine tilted',
-    module: 'Module: 0 none, 1 to 3 blue lasers, 4 red laser, 5 inkjet', palletMissing: 'Base plate missing', namesNoTask: 'Older firmware: names no task', laserHot: 'Laser too hot',
-    ringCovered: 'A ring of the bed is covered', zAxisStuck: 'Z axis stuck', inkCapOn: 'Ink cap on', cartridgeMissing: 'Ink cartridge missing', ink: 'Cyan ink, %',
-    pressing: 'Somebody presses', overheated: 'Overheated', distanceNotFound: 'Calibration finds no distance',
-    roaster: 'Roaster connected', asleep: 'Sleeps', otherPhonePrints: 'Another phone sends a print', keepsEnded: 'Ended prints stay in the queue for a minute', inkLevel: 'Ink in the bottles, %',
-    blockedNozzles: 'Nozzles: cleanings until they are free',
-    fontBusy: 'Font: another one is loading', fontReportLost: 'Font: never loads, never reports',
-    sku: 'Heads: 0 one UV, 2 two UV, 3 UV and garment', plate: 'Plate: 0 none, 1 large, 2 small, 3 garment', objectHeight: 'Height of what lies on the plate, mm',
-    frontDoorOpen: 'Front door open', rearDoorOpen: 'Rear door open', headTemp: 'Heads: temperature, °C', cyanMissing: 'Cyan cartridge missing',
-    whiteStirring: 'White ink: stirred for another (s)', headCare: 'Heads cared for ahead of a print (s)',
-    drying: 'A print dries for (s)', wasteFull: 'Waste tank full', wasteMissing: 'Waste tank missing', filter: 'Purifier filter in',
-    rotary: 'Rotary attachment plugged in', rollStand: 'Roll stand plugged in', laminator: 'Laminator plugged in', lowPower: 'Sleeps to save power',
-    plateTilt: 'Tilt of the plate, 0.01°', newFromBox: 'New from its box',
-    moveFails: 'Moves fail half way', sensorDirty: 'Height sensor dirty', nothingFound: 'Height sensor finds nothing', alarm: 'Alarm that lasts, by its number; 0: none',
-  };
+  const labels = ${JSON.stringify(switchLabels)};
   const cards = new Map();
   document.querySelector('#phone').href = 'http://' + location.hostname + ':12332/';
   const send = (sn, action, body = {}) =>

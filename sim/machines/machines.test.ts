@@ -17,6 +17,7 @@ import { Machine } from './machine';
 import { runningStatus } from './operations';
 import { command } from './request';
 import type { SimulatedModel } from './simulated-model';
+import { switchLabels } from './switch-labels';
 import { TestApp } from './test-app';
 
 const address = await freeAddress();
@@ -77,6 +78,12 @@ const workOf = (app: TestApp) =>
 
 const state = (action: string) => ({ method: 'put', params: { action } });
 const start = (data: object) => ({ method: 'put', data: { gcodeType: 'processing', ...data } });
+
+test('each switch is named on the page of the machines', () => {
+  const names = new Set(machines.list.flatMap(({ allSwitches }) => Object.keys(allSwitches)));
+  const isAlarm = (name: string) => /^[A-Z_]+$/.test(name);
+  expect([...names].filter((name) => !isAlarm(name) && !switchLabels[name])).toEqual([]);
+});
 
 test('the machines and the app read each other’s frames, whole or in pieces', () => {
   const payload = Buffer.from('{"url":"/a","text":"焊"}');
