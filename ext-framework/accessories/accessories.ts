@@ -19,11 +19,15 @@ import {
   isAccessoryScanExpired,
   isCloudOnlyTimeout,
   PURIFIER_GEAR_RETRY_DELAY_MS,
-  PURIFIER_INFO_KEY,
 } from './accessory-timing';
 import { isFirmwareUpgradingState, type RunningStatus } from './firmware-upgrading';
 import { accessoryName, isAccepted } from './purifier/parsers';
-import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier/purifier-record';
+import {
+  clearPurifierInfo,
+  mergePurifierInfo,
+  PURIFIER_INFO_KEY,
+  purifierOf,
+} from './purifier/purifier-record';
 import { isDongleOnline, type PlatformAccessories } from './upgrade/presence';
 
 type AccessoryExt = Pick<

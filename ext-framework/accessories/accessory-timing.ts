@@ -1,9 +1,3 @@
-/** The field of the device information that holds the connected purifier. */
-export const PURIFIER_INFO_KEY = 'PURIFIER_INFO_KEY';
-
-/** Fields of the device information that the list of connected accessories fills. */
-export const ACCESSORY_INFO_KEYS = [PURIFIER_INFO_KEY];
-
 /** A Bluetooth scan of the machine goes on for so long. */
 export const ACCESSORY_SCAN_WINDOW_MS = 170_000;
 /** From the start of a scan until its first findings can be read. */

@@ -1,12 +1,13 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** The models that shared code tells apart, by extension id. Every other model takes the default branches. */
+/** Some extension ids. A new model need not be here: each says itself in what it differs, by its `ModelTraits`. */
 export const DeviceModel = {
   Calder: 'Calder',
   CalderPro: 'CalderPro',
   CalderPro2: 'CalderPro 2.0',
   Brisel: 'Brisel',
   Fennow: 'Fennow',
+  // Users know it as the Fennow Max; their Gavro is the CM420.
   Gavro: 'FennowMax',
   Halvik: 'Halvik',
   Marrel: 'Marrel',

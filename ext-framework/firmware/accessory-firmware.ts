@@ -11,7 +11,7 @@ export const AccessoryFirmwareId = {
 } as const;
 export type AccessoryFirmwareId = ValueOf<typeof AccessoryFirmwareId>;
 
-export interface AccessoryBoard {
+export interface FirmwareBoard {
   label: string;
   key: AccessoryFirmwareId;
   type: number;
@@ -31,7 +31,7 @@ export interface AccessoryBoard {
 const verifyLength = [2048, 128] as const;
 const burn = (burnType: string) => ({ filename: 'mcu_firmware.bin', burnType });
 
-export const ACCESSORY_FIRMWARE_BOARDS: { readonly board: readonly AccessoryBoard[] } = {
+export const ACCESSORY_FIRMWARE_BOARDS: { readonly board: readonly FirmwareBoard[] } = {
   board: [
     {
       label: '智能气泵1.0',

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue';
 import type { Logger } from '@/common/log';
 import { AccessoryConnectStatus, type PurifierRecord } from '../accessories/accessory-service';
-import { PURIFIER_INFO_KEY } from '../accessories/accessory-timing';
+import { PURIFIER_INFO_KEY } from '../accessories/purifier/purifier-record';
 import type { ChangeLogEntry, FirmwareCheckResult, FirmwareFile } from '../contract/firmware';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 import { AccessoryFirmwareId } from './accessory-firmware';

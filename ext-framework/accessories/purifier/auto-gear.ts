@@ -1,9 +1,8 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { accLog, accLogError } from '../accessory-log';
-import { PURIFIER_INFO_KEY } from '../accessory-timing';
 import { debounced } from './debounced';
 import { AccessoryKind, isAccepted } from './parsers';
-import { purifierOf } from './purifier-record';
+import { PURIFIER_INFO_KEY, purifierOf } from './purifier-record';
 import type { PurifierWatch } from './purifier-watch';
 
 const PURIFIER = 'purifier';

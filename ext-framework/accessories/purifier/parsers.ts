@@ -1,7 +1,7 @@
 import type { Translate } from '../../contract/app-context';
 import { AccessoryConnectStatus, type AccessoryEntry, type PurifierRecord } from '../accessory-service';
-import { PURIFIER_INFO_KEY } from '../accessory-timing';
 import { accessoryImages } from '../pictures/accessory-images';
+import { PURIFIER_INFO_KEY } from './purifier-record';
 
 // What the accessories say, in their own words. The texts are in no order that one could rely on.
 

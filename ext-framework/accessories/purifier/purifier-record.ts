@@ -1,8 +1,12 @@
 import type { DeviceInfo } from '../../contract/device-info';
 import type { PurifierRecord } from '../accessory-service';
-import { PURIFIER_INFO_KEY } from '../accessory-timing';
 
 // The purifier as pages and native screens know it: one field of the device's information.
+
+export const PURIFIER_INFO_KEY = 'PURIFIER_INFO_KEY';
+
+/** Fields of the device information that the list of connected accessories fills. */
+export const ACCESSORY_INFO_KEYS = [PURIFIER_INFO_KEY];
 
 interface InformedExt {
   readonly deviceInfo: DeviceInfo;

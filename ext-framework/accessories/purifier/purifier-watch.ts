@@ -5,7 +5,6 @@ import { trackAccessoryConnect } from '../../core/log/track-usage';
 import type { DeviceReport } from '../../core/reports/report-map';
 import { accLog, accLogError } from '../accessory-log';
 import { AccessoryConnectStatus, type AccessoryEntry } from '../accessory-service';
-import { ACCESSORY_INFO_KEYS } from '../accessory-timing';
 import type { Clock } from '../clock';
 import { AutoGear } from './auto-gear';
 import { debounced } from './debounced';
@@ -18,7 +17,7 @@ import {
   parsePurifierReport,
 } from './parsers';
 import { DONGLE_GONE, PURIFIER_GONE, PurifierAlarms } from './purifier-alarms';
-import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier-record';
+import { ACCESSORY_INFO_KEYS, clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier-record';
 
 const LIST = 'list';
 const PURIFIER = 'purifier';
