@@ -41,7 +41,7 @@ export interface PhotoOptions {
   signal?: AbortSignal;
 }
 
-/** A picture in its place on the bed. */
+/** A picture, and its place on the bed. */
 export interface Photo extends Area {
   diskPath: string;
 }
@@ -49,11 +49,11 @@ export interface Photo extends Area {
 const FAR_SIZE = { width: 2592, height: 1944 };
 const LIGHT = { near: 200, far: 1000 };
 const FAR_LIGHT_MS = 2000;
-/** By the next day something else lies there. */
+/** After this time, something else probably lies on the bed. */
 const PICTURE_MS = 12 * 3_600_000;
 /** The head swings a little after each move. */
 const SETTLE_MS = 300;
-/** The rest belongs to the joining. */
+/** The rest of the progress is for joining the pictures. */
 const CAPTURE_PERCENT = 90;
 const DEFAULT_POINT: Point = { x: 100, y: 100 };
 const DEFAULT_AREA: Area = { x: 80, y: 60, width: 120, height: 90 };
@@ -67,13 +67,13 @@ interface MediaConnector {
 }
 
 function refuseUncalibrated(ext: Cm420Ext): never {
-  // Through the cloud alone nobody can read whether it is.
+  // The calibration can only be read over the LAN, so without it that is what the user has to be told.
   assertInLan(ext);
   return refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
 }
 
 interface Measured {
-  thickness?: number;
+  thickness: number;
   outOfSight: number;
   isExchanged: boolean;
   at: number;
@@ -82,9 +82,9 @@ interface Measured {
 /** What the machine's cameras see, corrected so that it fits the design. */
 export class Cm420Camera {
   lastLocalPosition?: Point;
-  /** Behind each, somebody may have put in another piece. */
+  /** Counts how often the lid was opened or the link lost: each time, somebody may have put in another piece. */
   outOfSight = 0;
-  /** The thickness that was measured. Whoever has told another one since knows better. */
+  /** The last measured thickness. A thickness that the user has typed since counts more. */
   private readonly measured: PieceMeasurement<Measured>;
 
   constructor(readonly ext: Cm420Ext) {
@@ -130,17 +130,17 @@ export class Cm420Camera {
     await this.writeBlob('globalSrc', await this.captureFar(signal));
   }
 
-  /** The far picture as it is, for material of another thickness. */
+  /** Corrects the last far picture again, for material of another thickness. */
   async correctBgImgWithThickness(thickness = this.getThickness()): Promise<string | undefined> {
     const { appDataPath, fileHelper } = this.ext;
     const source = photoPath(this.ext, 'globalSrc').replace(`${appDataPath}/`, '');
     const taken = await fileHelper.statFile(source);
-    // The file outlives the app.
+    // The file may be left from an earlier start of the app.
     if (!taken || hasPassed(PICTURE_MS, taken.mtimeMs || Date.now())) return undefined;
     return this.whileLoading(() => this.correctOrFallback(thickness, farJob));
   }
 
-  // From near.
+  // The near camera.
 
   async takeLocalPhoto(
     wanted?: PhotoPoint,
@@ -209,7 +209,7 @@ export class Cm420Camera {
     return tiles;
   }
 
-  /** As it was taken, a tile shows everything beside its place: without its correction there is no picture. */
+  /** An uncorrected tile would show everything beside its place, so a failed correction fails the picture. */
   async correctTileKeepOriginal(
     source: string,
     target: string,
@@ -238,9 +238,11 @@ export class Cm420Camera {
     return this.captureNear(signal);
   }
 
-  // What both need.
+  // For both cameras.
 
-  /** All results of a camera have one file: that for an earlier thickness must not be the last. */
+  /**
+   * One after the other, as all corrected pictures of a camera share a file: one for an earlier thickness must not end last.
+   */
   correctOrFallback(thick: number, job: { correctKey: PhotoFile; funtion: number }): Promise<string> {
     return inTurn(photoPath(this.ext, job.correctKey), () => correctImage(this.ext, thick, job));
   }
@@ -260,7 +262,7 @@ export class Cm420Camera {
     }
   }
 
-  /** Whatever happens, the machine neither measures nor shines on. */
+  /** In the end the machine always leaves its measuring mode and switches the light off, also after a failure. */
   private whileSeeingNear<T>(work: (light: () => Promise<void>) => Promise<T>): Promise<T> {
     const { ext } = this;
     assertInLan(ext);
@@ -270,30 +272,30 @@ export class Cm420Camera {
     );
   }
 
-  /** The thickness is that of the piece that lay there at that time. */
+  /** Takes `outOfSight` from before the measurement: if it has changed since, another piece may lie there. */
   noteMeasured(outOfSight: number): void {
     const isExchanged = outOfSight !== this.outOfSight;
-    const { thickness } = this.ext.deviceInfo;
+    const { thickness = 0 } = this.ext.deviceInfo;
     this.measured.note({ thickness, outOfSight, isExchanged, at: Date.now() });
   }
 
-  /** The thickness in force is the user's own, and not the one that was measured last. */
+  /** Whether the thickness in force was typed by the user, and not measured. */
   private get isThicknessTyped(): boolean {
     const { isOfThisStart, value: last } = this.measured;
     if (!last) return true;
-    // A new start of the app knows of none.
+    // After a new start of the app no thickness is set, so none was typed.
     if (!isOfThisStart && !this.hasProcessThickness()) return false;
-    // The native screens may have given it back rounded.
-    return Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
+    // The native screens may have rounded the measured value.
+    return Math.abs(last.thickness - this.getThickness()) > 0.1;
   }
 
-  /** In mm, where the machine has measured what lies there now. A phone that was away has exchanged nothing. */
+  /** The measured thickness of what lies on the bed now, in mm. A lost link doesn't count: that exchanges no piece. */
   get measuredNow(): number | undefined {
     const { value: last } = this.measured;
     return this.isThicknessTyped || last?.isExchanged ? undefined : last?.thickness;
   }
 
-  /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
+  /** Measures the thickness if necessary, as thick material is nearer to the camera. If that fails, the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
     const { ext, isThicknessTyped, measured: last, outOfSight } = this;
     const isOld = last.isOfThisStart && !isThicknessTyped && last.value?.outOfSight !== outOfSight;
@@ -302,7 +304,7 @@ export class Cm420Camera {
     try {
       const measured = await accurateMeasure(ext, place, { manageMeasureMode: false, signal });
       if (measured.code === 0 && measured.distance > 0) {
-        // Beside the piece there is nothing to measure.
+        // The place may lie beside the piece, where there is no thickness to measure.
         if (this.hasProcessThickness() && !measured.thickness) return true;
         ext.backfillProcessThickness(measured.thickness);
         this.noteMeasured(outOfSight);
@@ -342,7 +344,10 @@ export class Cm420Camera {
   async captureNear(signal?: AbortSignal): Promise<Blob> {
     return this.resolveSnapBlob(await this.ext.apis!.captureLocalImage!(), 'near', signal);
   }
-  /** Until a cancelled photo has come in, the machine would stay in its mode and light. */
+  /**
+   * Downloads a picture. A cancel waits for the end of the download, as otherwise the machine would stay in its measuring
+   * mode, with the light on.
+   */
   async resolveSnapBlob(answer: unknown, label: string, signal?: AbortSignal): Promise<Blob> {
     const filename = filenameIn(answer);
     if (!filename) throw new Error(`[cm420 camera] no picture of the ${label} camera`);
@@ -355,7 +360,7 @@ export class Cm420Camera {
     return photo;
   }
 
-  /** The kit knows the places of the rings by their pixels. */
+  /** The algorithm kit finds the rings on the bed by their pixels, so the picture must have the right size. */
   async assertGlobalSrcSize(photo: Blob): Promise<void> {
     let size: { width: number; height: number };
     try {
@@ -375,7 +380,7 @@ export class Cm420Camera {
     return writeDataAnew(this.ext.fileHelper, photoPath(this.ext, file), photo);
   }
 
-  /** The live picture comes by a road of its own. */
+  /** The live picture has a connection of its own. */
   async streamLive(camera: string, action: 'start' | 'stop'): Promise<void> {
     const connector = this.ext.connector as MediaConnector | undefined;
     await (action === 'start' ? connector?.openMediaStream?.(camera) : connector?.closeMediaStream?.());

@@ -2,25 +2,28 @@ import { TaskNote } from '@/ext-framework/processing/job/job-tasks';
 import type { PartExt } from '../device/cm420-ext';
 import { refuse } from '../device/order-checks';
 
-/** Not every piece is flat, in mm. */
+/** How far two measurements of one piece may differ, in mm, as not every piece is flat. */
 const SAME_THICKNESS = 1;
 
-/** A job is made for the thickness of its material. When it is run again, another piece may lie there. */
+/** Remembers for which thickness a job was made: when it is run again, another piece may lie there. */
 export class JobThickness {
   constructor(private readonly ext: PartExt<'camera' | 'formatMsg' | 'tasks'>) {}
 
-  /** Belongs behind the new task. */
+  /** To be called after the new task was created. */
   async note(): Promise<void> {
-    const { deviceInfo, tasks } = this.ext;
-    if (deviceInfo.thickness) await tasks.note(TaskNote.thickness, deviceInfo.thickness);
+    const { camera, deviceInfo, tasks } = this.ext;
+    // Paper may measure 0, which otherwise counts as unknown.
+    const thickness = deviceInfo.thickness ?? (camera.measuredNow === 0 ? 0 : undefined);
+    if (thickness !== undefined) await tasks.note(TaskNote.thickness, thickness);
   }
 
-  /** It would be burnt out of focus, or the head be pressed into the piece. */
+  /** On another thickness the job would be burnt out of focus, or the head pressed into the piece. */
   async assertSame(repeated: string): Promise<void> {
     const { ext } = this;
-    // Not a number where the native side has not told it: then nothing is refused.
+    // NaN if the native side has told no thickness: then nothing is refused.
     const thickness = Number.parseFloat(await ext.tasks.readNote(TaskNote.thickness, repeated));
-    const { measuredNow = thickness } = ext.camera;
+    // A measured 0 may also be a hole, or the bed beside the piece.
+    const measuredNow = ext.camera.measuredNow || thickness;
     if (Math.abs(measuredNow - thickness) > SAME_THICKNESS) refuse(ext, 'device.cm420.measuredSince');
   }
 }

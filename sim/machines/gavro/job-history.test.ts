@@ -20,16 +20,21 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
+async function connect() {
+  const ext = createExt();
+  const link = linkApp(ext as never, machine);
+  await link.findLink();
+  onTestFinished(() => link.close());
+  return ext;
+}
+
 test.each([
   { head: 'laser', type: 'VECTOR_ENGRAVING' },
   { head: 'inkjet', type: 'INK_PRINT' },
 ] as const)(
-  'behind a job of the $head head, a cut out of the history is sent with its own fan',
+  'after a job of the $head head, a cut from the history is sent with its own fan',
   async ({ head, type }) => {
-    const ext = createExt();
-    const link = linkApp(ext as never, machine);
-    await link.findLink();
-    onTestFinished(() => link.close());
+    const ext = await connect();
     const putIn = async (module: number, kind: RegExp) => {
       machine.setSwitches({ module } as object);
       await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(kind), 5000);
@@ -52,3 +57,25 @@ test.each([
     expect(await send()).toMatchObject({ smokeFanSpeed: machine.configs.smokeFanCuttingSpeed });
   },
 );
+
+test.each([
+  { piece: 'a piece of unknown height', answer: 'allowed' },
+  { piece: 'paper, which measures 0 mm', before: 0, answer: 'device.cm420.measuredSince' },
+])('a job for $piece, run again on a thick one measured since: $answer', async ({ before, answer }) => {
+  const ext = await connect();
+  await writeJob();
+  const measure = async (thickness: number) => {
+    machine.setSwitches({ thickness } as object);
+    expect(await ext.accurateMeasure()).toMatchObject({ thickness });
+  };
+  const send = async () => {
+    await ext.processManager.uploadGCode();
+    await ext.processManager.cancelProcessing();
+    return 'allowed';
+  };
+  if (before !== undefined) await measure(before);
+  await send();
+  await measure(20);
+  await ext.processing.repeatProcess();
+  expect(await send().catch((error) => error.toast.text)).toBe(answer);
+});
