@@ -1,6 +1,7 @@
 // Drawn on a field of 240 x 160, in tones that stand out on light and on dark pages.
 
 const INK = '#5b6472';
+const GREY = '#7d8797';
 const ACCENT = '#ff7c23';
 const RED = '#fe0002';
 const BLUE = '#00befe';
@@ -26,11 +27,15 @@ const driver = `<path d="M176 96l34-34" stroke="${ACCENT}" stroke-width="9"/><pa
 const emitter = `<rect x="58" y="24" width="124" height="86" rx="12" fill="#dfe3ea" stroke="#a3abb9"/>
   <circle cx="98" cy="76" r="14" fill="${RED}" fill-opacity=".25" stroke="${RED}"/>`;
 
-const squares = Array.from({ length: 9 }, (_, at) => {
-  const shade = [0.2, 0.35, 0.55, 0.8, 1, 0.8, 0.55, 0.35, 0.2][at];
-  const [x, y] = [90 + (at % 3) * 21, 58 + Math.floor(at / 3) * 21];
-  return `<rect x="${x}" y="${y}" width="17" height="17" fill="${INK}" fill-opacity="${shade}" stroke="none"/>`;
-}).join('');
+/** Engraved at several heights: the nearer to the focus, the darker and thinner. */
+const focusLines = [1.5, 1, 0.5, 0, -0.5]
+  .map((number, at) => {
+    const y = 40 + at * 20;
+    const blur = Math.abs(number - 1) * 2;
+    return `<path d="M56 ${y}h96" stroke="${GREY}" stroke-width="${3 + 3 * blur}" stroke-opacity="${1 / (1 + blur)}" stroke-linecap="butt"/>
+      <text x="164" y="${y + 5}" fill="${GREY}" stroke="none" font-family="sans-serif" font-size="15">${number}</text>`;
+  })
+  .join('');
 
 const holes = Array.from({ length: 15 }, (_, at) => {
   const [x, y] = [64 + (at % 5) * 28, 68 + Math.floor(at / 5) * 22];
@@ -56,7 +61,7 @@ const scenes = {
   calibrationStep7Img: `${bed}${spot(98, 92, RED)}${spot(140, 92, BLUE)}<path d="M108 92h18m-6-6 6 6-6 6" stroke="${ACCENT}"/>`,
   focusPrepare: `${bed}${paper}<path d="M186 66v46m-7-38 7-8 7 8m-14 30 7 8 7-8" stroke="${ACCENT}"/>`,
   focusFraming: `${bed}${paper}<path d="M96 76h48l6 26H90z" stroke="${BLUE}" stroke-dasharray="7 7"/>`,
-  calibrationFocusNum: squares,
+  calibrationFocusNum: focusLines,
   consistencyPreviewImg: `${bed}${holes}`,
 };
 
