@@ -3,7 +3,7 @@ import { createFakeUvPrinter } from './fake-printer';
 import type { PushTopic } from './model/push-topics';
 import type { UvRequest } from './uv-printer';
 
-/** By order, under which topic the printer reports its end. */
+/** By order, the topic under which the printer reports its end. */
 const reports: Partial<Record<UvRequest, PushTopic>> = {
   motionAbsoluteMove: 'MOVEMENT_CONTROL_RESULT',
   inkStackHeadCover: 'MOVEMENT_CONTROL_RESULT',
@@ -20,10 +20,10 @@ const found = { is_detect: true, detect_code: 0, sta: 0, z_coord: 40, y_position
 
 type Answers = Record<string, (request: never) => unknown>;
 
-/** A fake printer that does what it is told and reports it a second later. `orders` are what it was told. */
+/** A fake printer that does what it is told, and reports it a second later. `orders` lists what it was told. */
 export function createMovingPrinter(answers: Answers = {}) {
   const orders: string[] = [];
-  /** In place of a success, by order; "lost" reports nothing. */
+  /** By order, what it reports instead of a success; "lost" reports nothing. */
   const faults: Partial<Record<UvRequest, object | 'lost'>> = {};
   const peripherals = {
     lid: false,

@@ -3,7 +3,7 @@ import type { UvDeviceTask } from './api/task-answers';
 import type { PalletKind, UvSku } from './model/hardware';
 
 export interface InkTank {
-  /** The colour stands at its place 7, the kind of ink at place 6. */
+  /** The character at index 7 names the colour, the one at index 6 the kind of ink. */
   serial?: string;
   color?: string;
   inkType?: string;
@@ -33,7 +33,7 @@ export interface UvAttachment {
   [field: string]: unknown;
 }
 
-/** What the printer tells of itself. */
+/** What the printer tells about itself. */
 export interface MachineRecord {
   deviceName?: string;
   name?: string;
@@ -43,7 +43,7 @@ export interface MachineRecord {
   connectIp?: string;
   ip?: unknown;
   firmware?: {
-    /** Of the whole package, or of each module. */
+    /** The version of the whole package, or of each module. */
     version?: string | Record<string, string>;
     package_version?: string;
     modules?: { name?: string; appVersion?: string }[];
@@ -66,17 +66,17 @@ export type UvInfo = DeviceInfo & {
   deviceInfoUpdatedAt?: number;
   sub_version?: Record<string, string>;
   customPlugins?: UvAttachment[];
-  /** The same as pages list them, with what each reports. */
+  /** The same attachments as pages list them, with what each of them reports. */
   extPluginData?: UvAttachment[];
   connectIp?: string;
   rotaryOrient?: string;
   static?: { gratingExists?: boolean; [field: string]: unknown };
 
-  // What it is at, in its own words.
+  // What the printer is doing, in its own words.
   currentDeviceMode?: string;
   cleaningState?: CleaningState;
 
-  // What it works with.
+  // The printer's parts and supplies.
   pallet?: PalletKind;
   /** True while it is open. */
   lid?: boolean;
@@ -91,14 +91,14 @@ export type UvInfo = DeviceInfo & {
   filter?: unknown;
   /** The same from older firmware. */
   peripheralFilter?: unknown;
-  /** Without a filter -1. */
+  /** -1 without a filter. */
   airPurifierRunTime?: number;
 
-  // Its queue, as it has told it last.
+  // The printer's queue, as it was last told.
   deviceProTasks?: UvDeviceTask[];
   deviceHisTasks?: UvDeviceTask[];
 
-  // Its settings and calibration.
+  // The printer's settings and calibration.
   printHeadOverheatThreshold?: number;
   uvPrintNorunTimeSwitchMoisturizing?: unknown;
   bestPrintHeight?: number;
@@ -109,27 +109,27 @@ export type UvInfo = DeviceInfo & {
   /** Where the sensor stands above the middle of the plate. */
   measureXPos?: number;
   noRasterEnable?: unknown;
-  /** Of the sensor's lights, as a text. */
+  /** The power of the sensor's lights, as text. */
   cisLinearExposureDpi300?: string;
   /** The command by which the motors follow the plate's tilt. */
   motionCaliZPlaneDegree?: string;
   printCaliComplete?: boolean;
-  /** Where the roll's plate prints. */
+  /** The place of the roll's plate for printing. */
   rollerMaterialYPos?: number;
   rollerMaterialZPos?: number;
-  /** In hours. Every answer about its settings has it. */
+  /** In hours. Every answer about the settings has this field. */
   standbyTime?: string;
   guideStep?: number;
   initCaliComplete?: unknown;
   cisAlignCaliComplete?: unknown;
 
-  // Its network.
+  // The printer's network.
   wifiIp?: string;
   mac?: string;
   /** False once the user has disconnected it. */
   shouldTryConnect?: boolean;
 };
 
-/** Native screens read the state under the older name, too, which for other machines holds a record. */
+/** Native screens also read the mode from the older field `status`, which for other machines holds a record. */
 export const modeFields = (mode: string): UvInfo =>
   ({ currentDeviceMode: mode, status: mode }) as object as UvInfo;

@@ -100,7 +100,7 @@ export type UvRequest =
 
 export type UvApis = DeviceApis & Record<UvRequest, ApiOperation>;
 
-/** What the printer has told of itself under a topic. */
+/** What the printer has reported under a topic. */
 export type PushData = Record<string, unknown> & { info?: Record<string, unknown> };
 
 /** A caller has to wait for a report before it sends the request that leads to it, or it could miss the report. */
@@ -150,7 +150,7 @@ export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   /** What the open project says, and what it looks like. */
   readonly canvasHelper: CanvasHelper;
 
-  // Its prints. A command that names no task is for the one that the printer works on.
+  // The printer's prints. A command that names no task is for the one that the printer works on.
   readonly taskQueue: TaskQueue;
   readonly shownPrint: ShownPrint;
   processManager: ProcessManager;
@@ -175,7 +175,7 @@ export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   /** Answers whether the printer is awake in the end. `wakeDeviceIfSleeping` also waits until it has settled. */
   wake(timeoutMs?: number): Promise<boolean>;
 
-  // What it tells.
+  // What the printer tells.
   /** The task that has ended last: late reports may still speak of it. */
   readonly endedTaskId: string;
   /** Hands the state to an update that waits for it. */

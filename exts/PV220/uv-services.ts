@@ -13,7 +13,7 @@ import { NozzleInspectionService } from './inspection/nozzle-inspection';
 import { OnboardingService } from './onboarding/onboarding-service';
 import { Preview3dService, type PreviewedPrinter } from './preview3d/preview3d-service';
 
-/** The printer as those who look after it see it. */
+/** The printer as its services see it. */
 export type ServedPrinter = AlignPrinter &
   CapturingPrinter &
   PrintCaliPrinter &
@@ -21,7 +21,9 @@ export type ServedPrinter = AlignPrinter &
   GuidedPrinter &
   PreviewedPrinter;
 
-/** What looks after the printer, for as long as its extension lives. They reach each other through the printer. */
+/**
+ * The services that look after the printer for as long as its extension lives. They reach each other through the printer.
+ */
 export class UvServices {
   readonly capture: CaptureService;
   readonly nozzle: NozzleInspectionService;

@@ -2,7 +2,9 @@ import { sleep } from '@/common/timing';
 
 const AGAIN_MS = 500;
 
-/** A printer may leave a print out of its queue once, and make it all the same: where one is missing it is asked again. */
+/**
+ * A printer may once leave a print out of its queue although it makes it. If a print is missing, the queue is read again.
+ */
 export async function askWholeQueue<T>(
   ask: () => Promise<T>,
   lacksPrint: (answer: T) => boolean,

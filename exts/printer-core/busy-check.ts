@@ -8,7 +8,7 @@ export function findBlockingState<Action extends string>(
   table: BlockingStates<Action>,
   isSwitchedOff: (state: string) => boolean = () => false,
 ): string | undefined {
-  // Pages may ask for what a printer doesn't know.
+  // Pages may ask for an action that this printer doesn't know.
   const blocking = table[action] ?? [];
   return reported.find((state) => blocking.includes(state) && !isSwitchedOff(state));
 }

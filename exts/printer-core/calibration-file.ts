@@ -9,19 +9,19 @@ import { filesOf } from './phone';
 interface CalibrationSource {
   ext: { readonly fileHelper: FileHelper };
   logger: Logger;
-  /** As the printer keeps it; nothing when it has none. Fails when it doesn't tell. */
+  /** Reads the calibration from the printer; empty when it has none. Fails when the printer doesn't answer. */
   read(): Promise<unknown>;
-  /** Where the job expects it. */
+  /** Where the job expects the file. */
   target: string;
-  /** The last one of this printer. */
+  /** The phone's copy of this printer's last calibration. */
   cache: string;
-  /** For a printer that has none. */
+  /** Used for a printer that has no calibration. */
   fallback: object;
 }
 
 /**
- * Puts the printer's calibration beside a job. Without it the job is printed uncorrected, so it fails when the phone
- * can't write it, and when the printer doesn't tell it and the phone has none of before.
+ * Puts the printer's calibration beside a job, which would be printed uncorrected without it. So this fails when the phone
+ * can't write the file, or when the printer doesn't answer and the phone has no earlier copy.
  */
 export async function writePrinterCalibration(source: CalibrationSource): Promise<void> {
   const { ext, logger, target, cache, fallback } = source;
@@ -35,10 +35,10 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     for (const path of [target, cache]) await put(path, () => files.writeJSON(path, value));
   };
   let refusal: unknown;
-  // Another phone may have calibrated it since.
+  // Asks each time, as another phone may have calibrated the printer since.
   const readTwice = async () => {
     const told = await askTwice(() => source.read());
-    // One empty answer doesn't say that it has none.
+    // A single empty answer doesn't prove that the printer has no calibration.
     return isFilled(told) ? told : askTwice(() => source.read());
   };
   const value = await readTwice().catch((error) => {
@@ -55,13 +55,13 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     refusal = error;
   });
   if (isKept) {
-    // A print of the page takes the kept one itself.
+    // For a print that is made on the page, the cached file itself is the target.
     if (target !== cache) await put(target, () => files.copy(cache, target));
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;
   }
   if (refusal) {
-    // That of another printer may lie there.
+    // The calibration of another printer may lie there.
     await files.removeSync(target);
     throw refusal;
   }

@@ -5,7 +5,7 @@ export interface ReportedTask {
   type?: string;
   status: string;
   index?: number;
-  /** Its place among the waiting ones. */
+  /** The task's place among the waiting ones. */
   waitIndex?: number;
   /** Seconds. */
   processingTime?: number;
@@ -15,7 +15,7 @@ export interface ReportedTask {
   [field: string]: unknown;
 }
 
-/** The same in the words of the app. */
+/** The same task, with its status and times as the app uses them. */
 export interface DeviceTask extends ReportedTask {
   /** Absent for a status that the app doesn't know. */
   currentStatus?: string;

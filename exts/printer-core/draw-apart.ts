@@ -6,20 +6,20 @@ type Owner = Parameters<typeof listFolder>[0] & { readonly basePath: string; rea
 
 let drawings = 0;
 
-/** The slices of a large design take long to copy: only a phone that can't move them does. */
+/** Copying the slices of a large design takes long, so it is done only when the phone can't move them. */
 async function move(ext: Owner, source: string, target: string): Promise<void> {
   const files = filesOf(ext);
   await files.removeSync(target).catch(() => undefined);
-  // The answer may be lost.
+  // The answer may get lost, so the files themselves are checked.
   await files.rename(source, target).catch(() => undefined);
   const isMoved = (await files.exists(target)) && !(await files.exists(source));
   if (!isMoved) await copyFile(ext, source, target);
 }
 
 /**
- * Has the phone's kit draw into a folder of its own, and brings to the target what is there then, unless it has failed.
- * A kit that takes too long is given up but draws on, as does one whose page has ended. It would replace the pictures of
- * the next design.
+ * Has the phone's kit draw into a folder of its own, and moves the result to the target unless the kit has failed. A kit
+ * that takes too long, or whose page has ended, is given up but draws on: in the target it would replace the pictures of the
+ * next design.
  */
 export async function drawApart<T>(
   ext: Owner,
@@ -28,7 +28,7 @@ export async function drawApart<T>(
 ): Promise<T> {
   const all = `${ext.basePath}/${filmPrintsOf(ext.id)}/drawn`;
   const folder = `${all}/${Date.now()}_${++drawings}`;
-  // Also what the kit has drawn too late, or for a page that has ended: a full phone needs the room.
+  // Also removes what the kit has drawn too late, or for a page that has ended: a full phone needs the space.
   const clear = () =>
     filesOf(ext)
       .removeSync(all)

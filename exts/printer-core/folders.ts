@@ -7,19 +7,19 @@ interface Owner {
   readonly fileHelper: FileHelper;
 }
 
-/** Full paths, also from phones that answer names. */
+/** Answers full paths, also on phones that answer only names. */
 export async function listFolder(ext: Owner, folder: string): Promise<string[]> {
   const files = filesOf(ext);
-  // There is none before the first print.
+  // The folder doesn't exist before the first print.
   if (!(await files.exists(folder))) return [];
-  // Of one lost answer a folder would look empty: what was drawn for minutes would be thrown away.
+  // After a single lost answer the folder would look empty, and drawings that took minutes would be thrown away.
   const names = await askTwice(() => files.readdirSync(folder)).catch(() => []);
   return names.map((name) => (name.includes('/') ? name : `${folder}/${name}`));
 }
 
 export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
-/** A phone may answer without having written anything. */
+/** A phone may report success without having written anything. */
 function writeChecked(ext: Owner, path: string, write: () => Promise<unknown>): Promise<void> {
   const files = filesOf(ext);
   return writeWhole(files, path, async () => {
@@ -31,7 +31,7 @@ function writeChecked(ext: Owner, path: string, write: () => Promise<unknown>): 
 export const copyFile = (ext: Owner, source: string, target: string): Promise<void> =>
   writeChecked(ext, target, () => filesOf(ext).copy(source, target));
 
-/** What lay there before would be printed in place of what a full phone only calls written. */
+/** Removes the old file first: a full phone may report a write that it hasn't done, and the old file would be printed. */
 export async function writeAnew(ext: Owner, path: string, write: () => Promise<unknown>): Promise<void> {
   await filesOf(ext).removeSync(path);
   await writeChecked(ext, path, write);

@@ -3,34 +3,37 @@ import { withTimeout } from '@/common/timing';
 import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 
-/** Sends a start or a pause, where it still counts. */
+/** Sends a start or a pause, unless something has overtaken it. */
 export type Send = <T>(order: () => Promise<T>) => Promise<T>;
 
 /** How long a stop or a pause waits for a start that is on its way. */
 const START_MS = 3000;
-/** No start takes longer before it is sent. */
+/** The checks before a start never take longer than this. */
 const QUESTIONS_MS = 300_000;
 const LONG_SLEEP_MS = 10_000;
 
 /**
- * Whoever pauses a printer may reach into it: no start that was tapped before comes behind the pause, nor behind a sleep of
- * the phone.
+ * After a pause the user may reach into the printer. So a start that was tapped earlier must not be sent after the pause,
+ * nor after a sleep of the phone.
  */
 export class LastWord {
   private pauses = 0;
   private starting?: Promise<unknown>;
-  /** Some printers answer a start at once, and begin later: nobody waits for that. */
+  /** For printers that answer a start at once but begin later: a pause that came in between is repeated then. */
   private readonly late: LateWork;
 
   constructor(
     private readonly describeSleep = () => 'the phone was asleep',
-    /** The printer has told that it is at a print of this phone. */
+    /** Whether the printer reports that it works on a print of this phone. */
     isPrinting = () => false,
   ) {
     this.late = new LateWork(isPrinting, { beginsEach: false });
   }
 
-  /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused or the phone has slept since. */
+  /**
+   * To be called before everything else that a start needs. The result sends the start, unless the user has paused or the
+   * phone has slept since.
+   */
   beginStart(): Send {
     const { pauses } = this;
     const begun = Date.now();
@@ -51,7 +54,7 @@ export class LastWord {
     };
   }
 
-  /** The same for a pause: it is sent once more behind a start that is on its way. */
+  /** The same for a pause. If a start is on its way, the pause is sent once more after it. */
   beginPause(): Send {
     this.pauses++;
     return async (order) => {
@@ -63,7 +66,7 @@ export class LastWord {
     };
   }
 
-  /** What a start begins that comes later still is held by `pause`. */
+  /** Waits for a start that is on its way. If the print begins even later, `pause` is called again then. */
   async settleStart(pause?: () => Promise<unknown>): Promise<void> {
     if (pause) this.late.noteStop(pause);
     await withTimeout(async () => this.starting, START_MS).catch(() => undefined);

@@ -3,24 +3,27 @@ import { isRefusal, UnansweredError } from '@/ext-framework/core/errors/order-fa
 import type { Road } from '@/ext-framework/processing/delivery/roads';
 
 const LOOK_MS = 500;
-/** The head may end its pass first. */
+/** The head may first finish its pass. */
 const PASS_MS = 8000;
-/** Who has been kept waiting for an answer already hears soon that there is none. */
+/** For a user who has already waited for an answer, and should soon hear that there is none. */
 const SOON_MS = 2000;
 /** How long one question waits: a printer at work may be slow, and so may the cloud. */
 export const LOOK_LIMIT_MS = 5000;
-/** Between two steps of a print. Who rests for longer has broken it off, though the queue may keep it as begun. */
+/**
+ * The longest rest between two steps of a print. A printer that rests for longer has broken the print off, though its queue
+ * may still list it as begun.
+ */
 export const LONGEST_PRINT_REST_MS = 180_000;
 
 /**
- * What a printer has made of a cancel or a pause. One that is "resting" between two steps may not have known which print was
- * meant, and go on with it.
+ * How a printer has reacted to a cancel or a pause. While it is "resting" between two steps, it may not have known which
+ * print was meant, and may go on with it.
  */
 export type HaltOutcome = 'obeyed' | 'ignored' | 'resting' | 'untold';
 
 /**
  * For a cancel that has failed: the print may have ended just then, or only the answer is late or lost. Answers by which
- * road that is known, and fails as the cancel did when the printer still has the task or does not tell soon.
+ * road the end is known. Fails as the cancel did when the printer still has the task or doesn't answer soon.
  */
 export async function assertGivenUp(
   failure: unknown,
@@ -28,15 +31,15 @@ export async function assertGivenUp(
 ): Promise<Road> {
   const outcome = await withTimeout(findOutcome, SOON_MS).catch((): HaltOutcome => 'untold');
   const isRefused = isRefusal(failure);
-  // It may have refused only because it knew of no print just then.
+  // The printer may have refused only because it knew of no print at that moment.
   if (isRefused && outcome === 'untold') throw new UnansweredError(failure);
   if (outcome !== 'obeyed' && !(isRefused && outcome === 'resting')) throw failure;
   return isRefused ? 'own' : 'cloud';
 }
 
 /**
- * For a printer that has answered a stop or a pause: fails when it goes on all the same, and when it does not tell.
- * Somebody may reach into it.
+ * For a printer that has answered a stop or a pause: fails when it goes on all the same, or doesn't tell. The user may be
+ * about to reach into it.
  */
 export async function assertLeftOff(findOutcome: () => Promise<HaltOutcome>): Promise<void> {
   let isLate = false;

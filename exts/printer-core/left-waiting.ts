@@ -2,9 +2,9 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { askToEnd } from '@/ext-framework/core/runs/offer-to-end';
 
 interface PrinterQueue<Task> {
-  /** The key of what the user is asked. */
+  /** The key of the question for the user. */
   question?: string;
-  /** Waits for another phone. */
+  /** Whether the task waits for another phone. */
   isLeft(task: Task): boolean;
   /** Asks the printer, and fails without an answer. */
   readTasks(): Promise<readonly Task[]>;
@@ -12,7 +12,7 @@ interface PrinterQueue<Task> {
 }
 
 /**
- * Belongs beside each start and each refusal of one: a print that waits for another phone holds up all others, and that
+ * To be called with each start and each refusal of one: a print that waits for another phone holds up all others, and that
  * phone may be gone.
  */
 export function offerToEndWaiting<Task extends { id: string }>(
@@ -24,7 +24,7 @@ export function offerToEndWaiting<Task extends { id: string }>(
   askToEnd(ext, question, async () => {
     const task = (await readTasks()).find(({ id }) => id === next.id);
     if (!task) return;
-    // The question may have stood there until its phone came back and began it.
+    // While the question was open, the other phone may have come back and begun its print.
     if (!isLeft(task)) throw new Error('the print does not wait any more');
     await cancel(task.id);
   });

@@ -17,10 +17,10 @@ interface ExportedProject {
   device?: { data?: { value?: [canvasId: string, entry?: CanvasEntry][] } };
 }
 
-/** Why nobody can tell how a canvas is processed. */
+/** Why it isn't known how a canvas is processed. */
 export type EntryRefusal = 'missingCall' | 'unreadable' | 'refused' | 'unknownCanvas';
 
-/** A phone that does not answer fails the call. */
+/** Fails when the phone doesn't answer. */
 export async function readCanvasEntry(
   canvasId: string,
 ): Promise<{ entry: CanvasEntry; refusal?: undefined } | { refusal: EntryRefusal; detail?: unknown }> {
@@ -52,7 +52,7 @@ const reasons: Readonly<Record<EntryRefusal, string>> = {
   unknownCanvas: 'vyx 未找到 canvasId 对应加工数据',
 };
 
-/** How the canvas is to be printed in its present mode. An empty record where nobody tells it. */
+/** How the canvas is to be printed in its present mode. An empty record when the phone doesn't tell. */
 export async function readModeData(canvasId: string, logger: Logger): Promise<PlainRecord> {
   const told = await readCanvasEntry(canvasId);
   if (!told.refusal) return modeDataOf(told.entry);

@@ -1,4 +1,4 @@
-/** What the text holds, or the fallback when it is no JSON. */
+/** The parsed text, or the fallback when it is no JSON. */
 export function parseJsonOr<T>(text: string, fallback: T): T {
   try {
     return JSON.parse(text);

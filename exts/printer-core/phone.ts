@@ -2,15 +2,15 @@ import type { AlgorithmKit } from '@/ext-framework/contract/algorithm-kit';
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import { hostPage } from '@/ext-framework/contract/host-page';
 
-/** Full paths. */
+/** All paths are full ones. */
 export interface PrinterFiles extends FileHelper {
   readdirSync(folder: string): Promise<string[]>;
   emptyDirSync(folder: string): Promise<unknown>;
   read2Blob(path: string): Promise<Blob>;
   writeJSON(path: string, data: unknown): Promise<unknown>;
-  /** Both kinds of paths are full ones with `isAbsolute`. */
+  /** With `isAbsolute`, `paths` and `archive` are full paths. */
   zipFiles(paths: string[], archive: string, isAbsolute: boolean): Promise<unknown>;
-  /** Answers where a file that comes with the app lies. */
+  /** Answers the path of a file that comes with the app. */
   buildResources(name: string): Promise<string>;
 }
 
@@ -33,14 +33,14 @@ export interface PrintKit extends AlgorithmKit {
     canvasDataPath: string;
     activeCanvasId: string;
   }): Promise<unknown>;
-  /** False after a failure. */
+  /** Answers false after a failure. */
   renderVyxCanvases?(design: {
     vyxUrl: string;
     outputDir: string;
     scale: number;
-    /** The project's active one without it. */
+    /** Without it, the project's active canvas is drawn. */
     canvasId?: string;
-    /** All of them when empty. */
+    /** Empty for all elements. */
     elementIds: string[];
     maskContent?: string;
   }): Promise<unknown>;
@@ -55,9 +55,9 @@ export interface PrintKit extends AlgorithmKit {
     outputRoot: string;
   }): Promise<unknown>;
   slicePV220ProSync?(files: { dir: string; json: string; dst: string }): Promise<unknown>;
-  /** Reads what the sensor has seen, as the parameter file in `dir` says. */
+  /** Evaluates what the sensor has scanned, as the parameter file in `dir` says. */
   dtfCisGetResultSync?(work: { dir: string; cisParaConfig: string }): Promise<unknown>;
-  /** From the user's readings of the printed charts; a file that lies at the output path is its base. */
+  /** Uses the user's readings of the printed charts. A file that already lies at the output path is taken as the base. */
   genCalibrationFileSync?(files: { inputPath: string; outputPath: string }): Promise<unknown>;
   generateUVPrnSync?(work: { input: string; config: string; output: string }): Promise<unknown>;
 }
@@ -65,7 +65,7 @@ export interface PrintKit extends AlgorithmKit {
 /** The native screens' part in a print; a phone may lack a call. */
 export interface NativeProcessing {
   exportAllDeviceJson?(): Promise<unknown>;
-  /** What of the design is covered, as a text for the kit. */
+  /** Which parts of the design are covered, as a text for the kit. */
   getSmartMaskPath?(): Promise<unknown>;
   prepareRipSourceZip?(request: {
     taskId: string;

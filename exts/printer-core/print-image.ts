@@ -49,7 +49,7 @@ const whiteAreaOf = (layer = '') => (Object.hasOwn(whiteAreas, layer) ? whiteAre
 
 const noBar = { enabled: false, barWidth: STRIP_WIDTH, barColors: BAR_COLORS, position: 'none' };
 
-/** What the canvas and the phone's kits are told alike: the picture that is printed. */
+/** The options of the printed picture that the canvas and the phone's kit share. */
 export function pictureOptions(settings: PrintImageSettings, scaleNum: number) {
   const { frameWidth: width, frameHeight: height, jumpWhite, imagePrinting } = settings;
   return {
@@ -67,7 +67,7 @@ function shownStrips(position = 'none') {
   return { enabled, barWidth: STRIP_WIDTH, barColors: BAR_COLORS, position, includeBlank: true };
 }
 
-/** For the canvas of the page. */
+/** Options for the canvas of the page. */
 export function canvasPrintOptions(settings: PrintImageSettings, query: string[]) {
   const { worldSize, ...picture } = pictureOptions(settings, STANDARD_DPI / MM_PER_INCH);
   const { width = 0, height = 0 } = worldSize;
@@ -81,7 +81,7 @@ export function canvasPrintOptions(settings: PrintImageSettings, query: string[]
   return { print, preview };
 }
 
-/** For the phone's kit, which reads them from a file. */
+/** Options for the phone's kit, which reads them from a file. */
 export function kitPrintOptions(
   settings: PrintImageSettings,
   { canvasId, displayIds = [] }: { canvasId: string; displayIds?: string[] },

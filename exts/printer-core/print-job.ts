@@ -8,27 +8,27 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { LastWord, type Send } from './last-word';
 
-/** What a printer can be told of one task in its queue. A refusal reaches who has asked. */
+/** The commands for a single task in a printer's queue. When the printer refuses one, the caller gets the failure. */
 export interface TaskCommands {
-  /** Also goes on with a paused one. */
+  /** Also continues a paused task. */
   start(taskId: string, send?: Send): Promise<unknown>;
   pause(taskId: string, send?: Send): Promise<unknown>;
-  /** Fails unless the printer has given it up. */
+  /** Fails unless the printer has given the task up. */
   cancel(taskId: string): Promise<unknown>;
 }
 export type Command = keyof TaskCommands;
 
 export interface TimedPrinter {
-  /** For how many seconds it has been at its print. Fails when it doesn't tell. */
+  /** For how many seconds the printer has been working on its print. Fails when the printer doesn't tell. */
   correctionProcessingTime(): Promise<{ time: number }>;
 }
 
-/** Nothing when there is no task. Fails while nobody can tell. */
+/** Answers nothing when there is no task. Fails while the printer doesn't tell. */
 type FindTask = () => Promise<string | undefined>;
 
 /**
- * The prints of one printer, its `ext.job`. They wait in a queue, where those of other phones stand, too: a command finds
- * out first which task it is for, and goes straight to the printer then.
+ * The prints of one printer, its `ext.job`. They wait in a queue together with those of other phones, so a command first
+ * finds out which task it is for, and then goes straight to the printer.
  */
 export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
@@ -44,7 +44,7 @@ export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends B
   /** For the log, when a command finds no task. */
   protected abstract readonly noTask: Readonly<Record<Command, string>>;
 
-  /** The task of this app's last upload, empty when it has made none. Nobody knows it after a new start of the app. */
+  /** The task of this app's last upload: empty when that has made none, undefined after a new start of the app. */
   protected lastSent?: string;
 
   protected override get hasQueue(): boolean {
@@ -55,7 +55,7 @@ export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends B
     return (await this.ext.correctionProcessingTime()).time * 1000;
   }
 
-  /** Who cancels an upload just behind its end means that one, and not the print before it. */
+  /** A user who cancels an upload that has just ended means its task, and not the print before it. */
   protected async noteSent<R extends { taskId: string | null } | null>(sending: Promise<R>): Promise<R> {
     this.lastSent = '';
     const result = await sending;
@@ -63,7 +63,7 @@ export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends B
     return result;
   }
 
-  /** Which task is meant by a command that names none. */
+  /** Finds the task for a command that names none. */
   protected abstract findMeantTask(command?: Command): Promise<string | undefined>;
 
   protected async command(
@@ -83,7 +83,7 @@ export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends B
   override async doStartProcess(taskId?: string): Promise<unknown> {
     const send = this.lastWord.beginStart();
     const meant = taskId || (await this.findMeantTask('start'));
-    // Whoever waits for a print must not take it for begun.
+    // The caller waits for a print, and must not take it for begun.
     if (!meant) raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
     return this.tasks.start(meant, send);
   }
@@ -97,12 +97,12 @@ export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends B
     return this.command('cancel', taskId);
   }
 
-  /** A named task stands in the queue, beside the one that is being started or sent. */
+  /** A cancel of a named task concerns the queue, not the job that is being started or sent. */
   protected override ordersOf(taskId?: string): OrderKind[] {
     return taskId ? [] : ['job'];
   }
 
-  /** A task behind the one that is followed: it is found again when the printer comes to it. */
+  /** Notes a task that waits after the one that is followed, so that it is found again when the printer comes to it. */
   async noteQueuedTask(
     task: Omit<UploadingTask, 'elapsedTimeMs' | 'isMinimized' | 'minimizedAt'>,
   ): Promise<void> {

@@ -11,10 +11,10 @@ type PrinterInfo = DeviceInfo & {
   shouldTryConnect?: boolean;
 };
 
-/** Names of settings; the native screens wrap them. */
+/** Names of settings. The native screens put them into a record. */
 export type ConfigQuery = readonly string[] | { kv: string | readonly string[] };
 
-/** What the extensions of all printers have in common. `Action` is what a busy printer refuses. */
+/** What the extensions of all printers have in common. `Action` names what a busy printer refuses. */
 export abstract class PrinterExt<Info extends PrinterInfo, Action extends string> extends DeviceExt<Info> {
   /** The app's folder, with forward slashes and none at its end. */
   get basePath(): string {
@@ -32,11 +32,11 @@ export abstract class PrinterExt<Info extends PrinterInfo, Action extends string
     this.device?.closeConnect();
   }
 
-  // Its settings. Each line asks for them in a form of its own.
+  // Reads settings from the printer. Each line has its own form of the request.
 
   protected abstract readSettings(names: string | readonly string[]): Promise<PlainRecord>;
 
-  /** Nothing while it doesn't tell. */
+  /** Answers nothing when the printer doesn't tell. */
   async getDeviceConfig(query: ConfigQuery): Promise<PlainRecord | undefined> {
     const names = 'kv' in query ? query.kv : query;
     try {
@@ -52,14 +52,17 @@ export abstract class PrinterExt<Info extends PrinterInfo, Action extends string
     return writeSettings(this, values, options);
   }
 
-  /** A printer has none, which must not look like success. */
+  /** A printer has no flame alarm, so this must not look like success. */
   override async openFlameAlarm(): Promise<void> {
     raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  // What the native screens ask. They get a refusal as a failure.
+  // Calls of the native screens. They get a refusal as a failure.
 
-  /** The key or text of what keeps the printer from the action, for who is about to refuse it. */
+  /**
+   * The key or text of what keeps the printer from the action. To be called only for an action that is refused then, as this
+   * may offer the user to end what the printer is doing.
+   */
   protected abstract findBusyReason(action: Action | 'upgrade'): string | undefined;
 
   assertNotBusy(action: Action | 'upgrade'): void {
@@ -77,7 +80,7 @@ export abstract class PrinterExt<Info extends PrinterInfo, Action extends string
   /** How long the print has been running, in seconds, as its printer tells it. */
   protected abstract readPrintingTime(): Promise<unknown>;
 
-  /** Fails when the printer doesn't tell: the native screens go on with their own time then. */
+  /** Fails when the printer doesn't tell, so that the native screens go on with their own time. */
   async correctionProcessingTime(): Promise<{ time: number }> {
     const seconds = Number(await this.readPrintingTime());
     if (!(Number.isFinite(seconds) && seconds > 0)) {

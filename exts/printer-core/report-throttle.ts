@@ -1,6 +1,6 @@
 import { hasPassed } from '@/common/timing';
 
-/** Lets through every change of the status, and a transfer's progress not more often than the interval. */
+/** Lets every change of the status through, but a transfer's progress only once per interval. */
 export function createUploadStatusThrottle(intervalMs = 200) {
   let last: { status: string; percent: number; time: number } | undefined;
   return {

@@ -6,7 +6,10 @@ import { createUploadStatusThrottle } from './report-throttle';
 
 export type UploadStatus = 'uploading' | 'success' | 'failure';
 
-/** The path in a packer's answer, which is a record, its text or the path alone; null when it has failed. */
+/**
+ * Reads the path from a packer's answer, which may be a record, its JSON text or the bare path. Null when the packer has
+ * failed.
+ */
 export function readZipPath(answer: unknown, logger: Logger): string | null {
   type Packed = { error?: unknown; zipPath?: string } | undefined;
   const result =
@@ -23,7 +26,7 @@ interface Progress {
   /** Bytes. */
   loaded?: number;
   total?: number;
-  /** A share of 1. */
+  /** From 0 to 1. */
   progress?: number;
 }
 
@@ -33,7 +36,7 @@ function sentPercent({ loaded, total, progress = 0 }: Progress, size: number): n
   return whole > 0 ? toWholePercent((loaded / whole) * 100) : 0;
 }
 
-/** Tells the native screens how far a job is on its way. */
+/** Tells the native screens how far the transfer of a job has come. */
 export class TransferReports {
   private readonly throttle = createUploadStatusThrottle();
 
@@ -52,7 +55,7 @@ export class TransferReports {
     this.report(status, percent);
   }
 
-  /** Never fails: a transfer goes on whoever hears of it. */
+  /** Never fails: the transfer goes on even when the native screens can't be told. */
   report(status: UploadStatus, value: number): void {
     const native = nativeProcessing();
     if (!native.updateUploadGcodeStatus) return;
@@ -75,13 +78,13 @@ interface ArchiveUpload {
   reports: TransferReports;
 }
 
-/** Sends a packed job, whose reports have begun. An aborted one fails, also when the printer has got it by then. */
+/** Sends a packed job. Its reports must have begun. Fails when aborted, even if the printer has the job by then. */
 export async function uploadArchive(send: ApiOperation, upload: ArchiveUpload): Promise<void> {
   const { archive, params, signal, reports } = upload;
-  // A full phone may leave it so, and a printer still have the one before.
+  // A full phone may write an empty archive, and the printer may still have the job before.
   if (!archive.size) throw new Error('the package of the job is empty');
   await send({
-    // Read from the phone, it has whatever type the phone tells.
+    // The phone may tell any type for the file, so the right one is set here.
     data: archive.slice(0, archive.size, 'application/zip'),
     params,
     signal,

@@ -26,14 +26,14 @@ export function serialRow(ext: DeviceExtBase): WidgetRecord {
 
 interface FirmwareButton {
   id: string;
-  /** Of a button with a row of its own. */
+  /** For a button with a row of its own. */
   labelProps?: LabelProps;
-  /** Says why not. */
+  /** Tells the user the reason when it answers false. */
   canCheck(): boolean;
   check(): Promise<void>;
 }
 
-/** Looks for an update. A running one goes on while its dialog is hidden, and shows again. */
+/** A button that looks for an update. A running update goes on while its dialog is hidden, and the button shows it again. */
 export function firmwareButton(
   ext: DeviceExtBase & { firmware: FirmwareService },
   { id, labelProps, canCheck, check }: FirmwareButton,

@@ -1,6 +1,6 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** Where the strips of colour lie that keep the nozzles moist. */
+/** Where the strips of colour are printed that keep the nozzles moist. */
 export const StripPosition = {
   none: 'none',
   left: 'left',
@@ -21,7 +21,7 @@ export function stripWidths(position = 'none'): [left: number, right: number] {
   return [widthAt('left'), widthAt('right')];
 }
 
-/** Printers take two decimals. A negative length is cut away from zero. */
+/** Printers take two decimals. A negative length is rounded away from zero. */
 const cut = (length: number) => Math.floor(length * 100) / 100;
 
 interface FilmPlace {
@@ -32,7 +32,7 @@ interface FilmPlace {
   edge?: number;
 }
 
-/** Where the printer begins with the design, which lies in the middle of the film, and where with its strips. */
+/** Where on the film the printer begins with the design, which is centred, and with the strips. */
 export function placeOnFilm({
   frameWidth,
   imageWidth = 0,

@@ -4,7 +4,7 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 
 type Keeper = Pick<DeviceExtBase, 'instanceId' | 'storage' | 'logWarn'>;
 
-/** Records about the tasks of one printer, which outlive the app. What the phone refuses to store lasts as long as it. */
+/** Stored records about the tasks of one printer. Records that the phone fails to store last until the app ends. */
 export class StoredRecords<T extends { id: string }> {
   private known: { key: string; records: readonly T[] } = { key: '', records: [] };
 
@@ -14,11 +14,11 @@ export class StoredRecords<T extends { id: string }> {
   ) {}
 
   get all(): readonly T[] {
-    // A printer has its serial number only once it has told it.
+    // The id changes when the printer has told its serial number.
     const key = `${this.name}:${this.ext.instanceId}`;
     if (this.known.key !== key) {
       const stored = this.ext.storage.get<unknown>(key, []);
-      // Earlier versions kept some ids alone.
+      // Earlier versions stored some records as bare ids.
       const toRecord = (row: unknown) => (typeof row === 'string' ? { id: row } : row);
       const records = Array.isArray(stored) ? stored.map(toRecord).filter(isRecord) : [];
       this.known = { key, records: records as T[] };
@@ -26,7 +26,7 @@ export class StoredRecords<T extends { id: string }> {
     return this.known.records;
   }
 
-  /** In the place of the one with the same id. */
+  /** Replaces the record with the same id. */
   put(record: T): void {
     this.write([...this.all.filter(({ id }) => id !== record.id), record]);
   }

@@ -5,7 +5,7 @@ it.each([
   [2, 2],
   ['0.5', 0.5],
   ['0,5', 0.5],
-  // As a phone writes 1 that takes it for a flag.
+  // Some phones take the 1 for a flag, and write it as true.
   [true, 1],
   [false, 0],
   ['', 0.75],

@@ -7,13 +7,13 @@ import type { TaskCommands } from './print-job';
 interface UnconfirmedStart<T> {
   send(order: () => Promise<T>): Promise<T>;
   order(): Promise<T>;
-  /** By the printer's own word. */
+  /** As the printer itself reports. */
   isPrinting(): Promise<boolean>;
 }
 
 /**
- * What a printer was told of its prints, and has not confirmed. As soon as it reports that it is at such a print, it is told
- * again: the user has heard that the print doesn't run.
+ * Orders about prints that the printer has not confirmed. When it reports such a print at work, it is told again to pause or
+ * cancel it: the user has heard that the print doesn't run.
  */
 export class UnconfirmedPrints {
   private readonly tasks: TaskWatch;
@@ -28,7 +28,7 @@ export class UnconfirmedPrints {
     );
   }
 
-  /** Fails without an answer, unless the printer tells that it prints. One that begins later is paused. */
+  /** Fails without an answer, unless the printer reports that it prints. If the print begins later, it is paused. */
   start<T>(taskId: string, { send, order, isPrinting }: UnconfirmedStart<T>): Promise<T | undefined> {
     const work: Work = { kind: 'job', taskId, undo: 'pause' };
     const start = () => {
@@ -51,7 +51,7 @@ export class UnconfirmedPrints {
     this.tasks.haltWhenSeen({ kind: 'job', taskId });
   }
 
-  /** Of a refused one the user knows that the print goes on. Answers whether the cancel still stands. */
+  /** After a refused cancel the user knows that the print goes on. Answers whether the cancel still stands. */
   noteFailedCancel(taskId: string, error: unknown): boolean {
     const stands = error instanceof UnansweredError || this.ext.isDeviceDisconnected();
     if (stands) this.cancelWhenSeen(taskId);

@@ -2,7 +2,7 @@ import { startLimit } from '@/common/timing';
 
 const POLL_MS = 100;
 
-/** Answers whether it is so in time. What the printer reports while the phone sleeps still counts. */
+/** Answers whether the condition is met in time. What the printer reports while the phone sleeps still counts. */
 export function waitUntil(isSo: () => boolean, ms: number): Promise<boolean> {
   return new Promise((resolve) => {
     const end = () => {

@@ -10,8 +10,8 @@ export interface Sleeper {
 }
 
 /**
- * Answers whether the printer is awake in the end. The request may fail although the printer wakes: only what it
- * reports counts. Who asks meanwhile waits for the same.
+ * Answers whether the printer is awake in the end. Only its own report counts, as the request may fail although the printer
+ * wakes. Calls that come meanwhile share the result.
  */
 export function createWaker({ isAsleep, requestWakeup, logger }: Sleeper): (ms?: number) => Promise<boolean> {
   return singleFlight(async (timeoutMs = 5000) => {

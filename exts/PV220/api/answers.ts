@@ -10,7 +10,9 @@ const ifKnown = (name: string, value: number) => (Number.isFinite(value) ? { [na
 
 const NUMBER = /^-?\d+(\.\d+)?$/;
 
-/** Firmware also writes numbers as texts: a hot or sleeping head, or a full tank, would pass for one that is ready. */
+/**
+ * Firmware may write numbers as texts. Unconverted, a hot or sleeping head or a full tank would pass for one that is ready.
+ */
 export function readNumbers<T>(value: T): T;
 export function readNumbers(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(readNumbers);
@@ -21,10 +23,10 @@ export function readNumbers(value: unknown): unknown {
 }
 
 const lengthOf = (value: unknown) => (typeof value === 'number' ? value : Number.NaN);
-/** Null, an empty text and 0 are no gap to work with: the plate would be pressed against the heads. */
+/** Null, an empty text and 0 are no usable gaps: the plate would be pressed against the heads. */
 const gapOf = (value: unknown) => (Number(value) > 0 ? lengthOf(value) : Number.NaN);
 
-/** How far above what was measured the plate goes for a print and for a scan. */
+/** How far above the measured height the plate is lifted for a print and for a scan. */
 export function readOffsets(config: PlainRecord): PlainRecord {
   const { linearToHeadDistance, bestPrintHeight, bestScanHeight } = config;
   const distance = lengthOf(linearToHeadDistance);
@@ -34,7 +36,7 @@ export function readOffsets(config: PlainRecord): PlainRecord {
   };
 }
 
-/** With the ways between the head, the sensor and what they work on. */
+/** Adds the plate's offsets for prints and scans, and the working times in hours. */
 export function readBaseConfig(answer: PlainRecord): PlainRecord {
   const config = readNumbers(answer);
   return {
@@ -45,7 +47,7 @@ export function readBaseConfig(answer: PlainRecord): PlainRecord {
   };
 }
 
-/** Where a power loss has cut a print off. Without its pass it would begin anew, on top of what is printed. */
+/** Where a power loss has interrupted a print. Without its pass, the print would begin again on top of what is printed. */
 export function readInterrupted(answer?: PlainRecord): PlainRecord | undefined {
   if (!answer?.id) return answer;
   const { powerDownPass = null, powerDownFinishDotCurPass } = answer;
@@ -76,12 +78,12 @@ interface InkAnswer {
   whiteStireStatus?: unknown;
 }
 
-/** What is no tank stays what it is. */
+/** Only lists of tanks are read as such; other values are passed on. */
 export function readInkTanks(answer: InkAnswer): InkAnswer {
   const roads = Object.fromEntries(
     (['inkRoad1', 'inkRoad2'] as const).flatMap((road) => {
       const tanks = answer[road];
-      // A serial number may be all digits, and tells the ink by their places.
+      // The serial number may be all digits, but stays a text: single characters of it name the ink.
       const read = (tank: InkTank) => withInk({ ...readNumbers(tank), serial: tank.serial }, {});
       return isTankList(tanks) ? [[road, tanks.map(read)]] : [];
     }),

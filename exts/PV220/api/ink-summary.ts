@@ -2,7 +2,7 @@ import type { InkTank } from '../uv-info';
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** How full a cartridge is, in percent. Nothing when it doesn't tell. */
+/** How full a cartridge is, in percent. Undefined when the printer doesn't tell. */
 export function inkPercentOf({ remain_ml: left, full_ml: full }: InkTank): number | undefined {
   return isNumber(left) && isNumber(full) && full > 0 ? (left / full) * 100 : undefined;
 }
@@ -12,7 +12,7 @@ function fillOf(tank: InkTank): string {
   return percent === undefined ? 'na' : `${Math.round(percent)}%`;
 }
 
-/** The cartridges of a road in one line of the log. */
+/** The cartridges of one ink road, as a line for the log. */
 export const summariseTanks = (tanks: readonly InkTank[] = []): string =>
   tanks
     .map((tank, at) => {
@@ -21,7 +21,7 @@ export const summariseTanks = (tanks: readonly InkTank[] = []): string =>
     })
     .join(' | ');
 
-/** What a cartridge's serial number says of its ink; what it doesn't say stays as it is known. */
+/** Reads colour and type of the ink from the cartridge's serial number. What that doesn't tell is taken from `known`. */
 export function withInk(tank: InkTank, known: InkTank = tank): InkTank {
   const serial = String(tank.serial ?? '');
   return {

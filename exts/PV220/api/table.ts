@@ -35,7 +35,7 @@ const get = entry('GET');
 const post = entry('POST');
 const put = entry('PUT');
 
-/** Through the cloud the printer answers with a message of its own. */
+/** Through the cloud, the printer's answer comes as a message of its own. */
 const answered = { mqtt: true };
 const SHORT = { timeout: 5000 };
 const toMove = { does: 'move' } as const;
@@ -43,7 +43,7 @@ const toCare = { does: 'care' } as const;
 const toUpdate = { does: 'update' } as const;
 const HOUR = 3_600_000;
 
-/** The same request lets heads cool down. */
+/** The same request also lets heads cool down, which doesn't count as heating. */
 function heat({ data }: DeviceRequest): Ordered | undefined {
   const { target_temp1 = 0, target_temp2 = 0 } = { ...(data as Partial<Record<string, number>>) };
   return Math.max(target_temp1, target_temp2) > HEAT_STOP_TARGET ? 'heat' : undefined;
@@ -51,13 +51,13 @@ function heat({ data }: DeviceRequest): Ordered | undefined {
 
 type EndRule = NonNullable<Entry['awaitEvents']>;
 
-/** The printer answers at once, and reports under the topic how it ended. */
+/** The printer answers at once, and later reports under the topic how the action has ended. */
 function reported(topic: PushTopic, timeoutMs: number): Fields {
   const path = SOCKET_MESSAGE_URL_MAP[topic];
   return { awaitEvents: { successEvents: [path], failedEvents: [path], timeoutMs } };
 }
 
-/** The answer is the end; a report can only tell of a failure. */
+/** The answer tells that the action is done. A report can only tell of a failure. */
 const endsWithAnswer = (...failures: PushTopic[]): Fields => ({
   awaitEvents: {
     successEvents: [],
@@ -65,7 +65,7 @@ const endsWithAnswer = (...failures: PushTopic[]): Fields => ({
   } as Partial<EndRule> as EndRule,
 });
 
-// Files, by their type.
+// File types.
 const JOB = 1;
 const FIRMWARE = 2;
 const CALIBRATION = 3;
@@ -305,14 +305,14 @@ const firmware: Entry[] = [
     headers: { 'Content-Type': 'multipart/octet-stream' },
     ...packageFile,
   }),
-  // Without success it fails.
+  // Any answer but a success is a failure.
   post('uploadAccessoryFirmware', '/upload/file', {
     upload: true,
     transformResult: () => true,
     ...toUpdate,
   }),
   post('updateAccessoryFirmware', '/parts/firmware/upgrade', { timeout: 600_000, ...toUpdate }),
-  // Who sends it watches its progress, as a package has no usual time.
+  // A package has no usual time, so the caller watches its progress.
   { name: 'updateFirmware', method: 'POST', upload: true, ...packageFile, ...toUpdate },
   get('updateFirmWareProgress', '/parts/firmware/upgrade-progress', { transformResult: readBurnProgress }),
   get('customAccessoriesList', '/project/accessories/info'),
@@ -321,7 +321,7 @@ const firmware: Entry[] = [
   readLog('exportLog', { timeout: HOUR }),
 ];
 
-/** All that a UV printer can be asked. */
+/** All requests that a UV printer understands. */
 export const uvDeviceApiTable = (ext: UvPrinter): ApiEntry[] => [
   ...identity(ext),
   ...upkeep(ext),

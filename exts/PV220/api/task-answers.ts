@@ -11,7 +11,7 @@ export interface UvReportedTask extends ReportedTask {
   totalPrintPass?: number;
 }
 
-/** The same in the words of the app. The task that is printed has the index -1. */
+/** The same task, with its status and times as the app uses them. The task that is being printed has the index -1. */
 export interface UvDeviceTask extends UvReportedTask {
   /** Absent for a status that the app doesn't know. */
   currentStatus?: string;
@@ -45,18 +45,18 @@ export const toTask = (task: UvReportedTask): UvDeviceTask => ({
 
 const isEmpty = (list: unknown) => (isRecord(list) ? !Object.keys(list).length : (list ?? null) === null);
 
-/** An empty queue may come as null or as an empty record. Whatever else is no queue says nothing of it. */
+/** An empty queue may come as null or as an empty record. Any other answer that is no list doesn't tell the queue. */
 function readQueue({ print_tasks: tasks, totalPrintTaskCount }: TaskListAnswer): UvReportedTask[] {
   if (Array.isArray(tasks) && tasks.every(isRecord)) return tasks;
   if (isEmpty(tasks) && !(Number(totalPrintTaskCount) > 0)) return [];
   throw new Error('the printer does not tell its queue');
 }
 
-/** A printer that says nothing of its tasks has not lost them. */
+/** An answer without lists doesn't mean that the printer has lost its tasks. */
 export const tellsTasks = ({ print_tasks: tasks, history_tasks: ended }: TaskListAnswer) =>
   Boolean(tasks || ended);
 
-/** An old print that can't be read keeps nobody from the queue. */
+/** Skips old prints that can't be read, as they must not make the whole answer fail. */
 export const readHistory = ({ history_tasks: tasks }: TaskListAnswer): UvReportedTask[] =>
   Array.isArray(tasks) ? tasks.filter(isRecord) : [];
 

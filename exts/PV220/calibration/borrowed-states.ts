@@ -6,14 +6,14 @@ import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
 import { haltHead, leavesOff, notLeftOff } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 
-/** No calibration and no scan of the plate takes longer, in ms. */
+/** No calibration and no scan of the plate takes longer than this, in ms. */
 const LONGEST = { Calibration: 3_600_000, Measure: 600_000 };
 const endings = { Calibration: 'cancelCalibration', Measure: 'cancelMeasure' } as const;
-/** Modes that the printer stays in until it is told to leave them: meanwhile it refuses everything else. */
+/** Modes in which the printer stays until it is told to leave them. Until then it refuses everything else. */
 export type OpenMode = keyof typeof endings;
 export const isOpenMode = (mode: string): mode is OpenMode => Object.hasOwn(endings, mode);
 
-/** What the printer may still be at by itself when the app comes back. */
+/** What the printer may still be finishing by itself when the app comes back. */
 const passing: readonly string[] = [
   UvDeviceState.MOTION,
   UvDeviceState.SCAN,
@@ -21,7 +21,7 @@ const passing: readonly string[] = [
   UvDeviceState.CLEAN,
 ];
 const STATE_MS = 5000;
-/** Between two steps of a run it rests for less. */
+/** Between two steps of a run the printer rests for less than this. */
 export const ABANDONED_MS = 30_000;
 const EXPOSURE = 'cisLinearExposureDpi300';
 
@@ -33,26 +33,26 @@ async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
   const isInMode = currentDeviceMode === mode;
   const isPassing = passing.includes(currentDeviceMode);
   if (Date.now() < ext.modeWatch.ownUntil) return isInMode || isPassing;
-  // Another phone's run, or a filling of this one that takes longer than expected: the next look tells.
+  // This may be another phone's run, or a filling by this phone that takes longer than expected. The next check tells.
   if (isPassing && !isInMode) throw new Error(`the printer is at work: ${currentDeviceMode}`);
   return isInMode && !(await waitForMode(ext, (now) => now !== '' && now !== mode, ABANDONED_MS));
 }
 
-/** Fails also when the printer has answered and stays in the mode. On its way home it has left it. */
+/** Fails also when the printer has answered but stays in the mode. While it moves its head home, it has left the mode. */
 export async function leaveMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
   const road = await haltHead(ext, endings[mode]);
   const isOver = (current: string) => current !== mode && !passing.includes(current);
-  // Its own report comes by the silent one.
+  // After an answer through the cloud the LAN is silent, and the printer's report of its mode would come that way.
   if (road === 'cloud' || (await leavesOff(ext, isOver))) return;
   const { currentDeviceMode } = ext.deviceInfo;
   if (currentDeviceMode !== UvDeviceState.MOTION) throw notLeftOff(ext, `it stays in ${currentDeviceMode}`);
 }
 
-/** Something moves for somebody, whoever has ordered it. */
+/** Whether the printer is working, whoever has ordered it. */
 const isAtWork = (ext: UvPrinter) =>
   WORKING_STATUSES.includes(ext.deviceInfo.currentStatus) || ext.runs.isUnderWay();
 
-/** The orders that begin a mode differ; `begin` sends them. */
+/** `begin` sends the orders that begin the mode, as they differ. */
 export const openMode = (ext: UvPrinter, mode: OpenMode, begin?: () => Promise<void>): Borrowed<boolean> =>
   borrowed<boolean>({
     name: mode,
@@ -65,7 +65,7 @@ export const openMode = (ext: UvPrinter, mode: OpenMode, begin?: () => Promise<v
 
 /** The power of the sensor's lights, as the printer keeps it: a text. */
 export function sensorExposure(ext: UvPrinter): Borrowed<string> {
-  // What the app knows of it may be from before it was given back the last time.
+  // Asks the printer, as the value that the app knows may be older than the last time it was restored.
   const ask = async () => {
     const settings = await ext.getDeviceConfig([EXPOSURE]);
     if (!settings) throw new Error('the printer does not tell its exposure');
@@ -77,12 +77,12 @@ export function sensorExposure(ext: UvPrinter): Borrowed<string> {
     isNeeded: () => isAtWork(ext),
     former: read,
     current: read,
-    // A calibration tries dozens of them.
+    // A calibration writes dozens of values, and a single lost answer must not end it.
     write: (exposure) => askTwice(() => ext.setDeviceConfig({ [EXPOSURE]: exposure }, { isBorrowed: true })),
   });
 }
 
-/** All that a run may have left in the printer when the link was lost or the app closed. */
+/** Everything that a run may have left changed in the printer when the link was lost or the app was closed. */
 export const borrowedStates = (ext: UvPrinter): Borrowed[] => [
   openMode(ext, 'Calibration'),
   openMode(ext, 'Measure'),

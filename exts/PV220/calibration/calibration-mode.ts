@@ -16,7 +16,7 @@ const TAG = '[pv220][calibration-mode]';
 const CANCEL_ATTEMPTS = 3;
 const CANCEL_PAUSE_MS = 1000;
 
-/** The printer has stopped by itself and need not be told at once. */
+/** The printer has stopped by itself, so it needn't be told at once. */
 export class CancelledByPrinter extends DeviceOperationCancelledError {
   constructor() {
     super('calibration', 'the printer has cancelled its calibration');
@@ -25,7 +25,10 @@ export class CancelledByPrinter extends DeviceOperationCancelledError {
 
 const works = new WeakMap<UvPrinter, LateWork>();
 
-/** Between two of its steps the printer may be idle: a cancel has nothing to end there, and the next chart is printed. */
+/**
+ * Between two steps of a calibration the printer may be idle. A cancel has nothing to end then, so it is repeated when the
+ * next step begins.
+ */
 function workOf(ext: UvPrinter): LateWork {
   const isUnderWay = () => ext.deviceInfo.currentDeviceMode === UvDeviceState.CALIBRATION;
   const options = { countOrders: () => ext.turns.count, beginsEach: false, hasSteps: true };
@@ -34,7 +37,7 @@ function workOf(ext: UvPrinter): LateWork {
   return work;
 }
 
-/** A printer that is still in the mode from an earlier calibration refuses once. */
+/** If the printer is still in the mode from an earlier calibration, it refuses once. */
 export async function enterCalibrationMode(ext: UvPrinter, signal?: AbortSignal): Promise<void> {
   const { cancelCalibration } = ext.apis!;
   const startCalibration = () => {
@@ -59,24 +62,27 @@ export async function enterCalibrationMode(ext: UvPrinter, signal?: AbortSignal)
 export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
   ext.inCalibrationSession = false;
   const work = workOf(ext);
-  // What moves or scans takes the cancel.
+  // A printer that moves or scans obeys this cancel. Only an idle one may still go on with the next step.
   if (ext.deviceInfo.currentDeviceMode !== UvDeviceState.IDLE) work.noteEnd();
   work.noteStop(() => ext.apis!.cancelCalibration());
   await leaveMode(ext, 'Calibration');
 }
 
-/** Calibrations are the native screens' matter, and those lie over what the page shows. */
+/** Warns on all screens, as calibrations run on the native screens, which cover the page. */
 export function sayNotStopped(ext: UvPrinter, key = 'device.pv220.calibration_not_stopped'): void {
   warnOnAllScreens(ext, key);
 }
 
-/** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */
+/**
+ * The printer goes on until it has received the end. A user who was told that the run is cancelled must also hear when it
+ * isn't.
+ */
 export async function endForUser(
   ext: UvPrinter,
   end: () => Promise<unknown>,
   onFailure = () => sayNotStopped(ext),
 ): Promise<boolean> {
-  // Of a link that was lost before, the user has heard.
+  // If the link was lost before, the user already knows.
   const wasLost = ext.isDeviceDisconnected();
   for (let attempt = 1; attempt <= CANCEL_ATTEMPTS; attempt++) {
     try {
@@ -109,8 +115,8 @@ export async function finishCalibrationMode(ext: UvPrinter): Promise<boolean> {
 }
 
 /**
- * Runs what only a printer in calibration mode does, and leaves the mode however that ends. An abort reaches the printer
- * at once, and once more when the run has come to its end: an order on its way may have overtaken the first.
+ * Runs what needs the printer's calibration mode, and leaves the mode however the run ends. An abort reaches the printer at
+ * once, and again when the run has ended, as an order on its way may have overtaken the first one.
  */
 export async function withCalibrationMode<T>(
   ext: UvPrinter,
@@ -125,11 +131,11 @@ export async function withCalibrationMode<T>(
       if (!isSaid) sayNotStopped(ext);
       isSaid = true;
     });
-  // A cleaning, for which the run still waits, takes minutes.
+  // The mode is left as soon as the run is aborted: the run itself may still wait minutes for a cleaning.
   let leaving: Promise<boolean> | undefined;
   const onAbort = () => {
     const { reason } = signal;
-    // What follows is another phone's.
+    // What the printer does from now on is another phone's work.
     if (reason instanceof CancelledByPrinter || reason instanceof TakenOverError) workOf(ext).noteEnd();
     else leaving = leave();
   };
@@ -153,7 +159,8 @@ export async function withCalibrationMode<T>(
     },
     async cancel() {
       if (signal.reason instanceof TakenOverError) return true;
-      // It has refused the mode for another phone's print, and would break off its care for the heads.
+      // The printer has refused the mode because it prints for another phone. A cancel would break off its care for the
+      // heads.
       const isRefused = !hasEntered && isAtPrint(ext);
       const [hasLeft] = await Promise.all([isRefused ? (leaving ?? true) : leave(), leaving]);
       stopListening();

@@ -9,7 +9,7 @@ import type { PushData, UvPrinter } from '../uv-printer';
 export interface CalibrationPrintOptions {
   printNum?: number;
   signal?: AbortSignal;
-  /** The plate goes back after a successful print. */
+  /** Whether the plate goes back after a successful print. */
   isZAxisZero?: boolean;
 }
 
@@ -18,7 +18,7 @@ export type CalibrationPrintResult =
 
 const TAG = '[pv220][nozzle]';
 
-/** Prints one file that is no job. Only a cancellation fails; all else is answered. */
+/** Prints a single file that is no job. Only a cancellation is thrown; every other outcome is answered. */
 export async function uploadPrxFileAndStartPrint(
   ext: UvPrinter,
   blob: Blob,
@@ -28,7 +28,7 @@ export async function uploadPrxFileAndStartPrint(
   const params = { filetype: 1, filename: CALIBRATION_PRINT_FILE };
   const upload = () => ext.apis!.processingUpload({ data: blob, params, signal });
   try {
-    // What was printed before would have to be printed again.
+    // Tried twice, as otherwise the charts before this one would have to be printed again.
     await upload().catch((error) => {
       if (isCancellation(error)) throw error;
       throwIfAborted(signal, 'calibration');

@@ -20,12 +20,12 @@ export const NO_LAN_KEY = 'device.pv220.onboarding.need_lan';
 export const NO_ALGORITHM_KEY = 'device.pv220.onboarding.algorithm_missing';
 export const DEVICE_BUSY = 'DEVICE_BUSY';
 
-/** Answers what keeps the printer from a task, in a code or the key of a text; nothing when all is well. */
+/** Answers what keeps the printer from a task, as a code or the key of a text. Undefined when nothing does. */
 export type Check<Ext extends UvPrinter = UvPrinter> = (
   ext: Ext,
 ) => string | undefined | Promise<string | undefined>;
 
-/** In their order. */
+/** Runs the checks in their order. */
 export async function firstRefusal<Ext extends UvPrinter>(
   ext: Ext,
   checks: readonly Check<Ext>[],
@@ -38,8 +38,8 @@ export async function firstRefusal<Ext extends UvPrinter>(
 }
 
 /**
- * As `firstRefusal`, for a run that begins at once after the answer: it may have been cancelled meanwhile, or another
- * start have been quicker. With `begin`, only the first of two starts begins that are let through in the same moment.
+ * As `firstRefusal`, for a run that begins right after the answer. It may have been cancelled meanwhile, or another start
+ * may have been quicker. With `begin`, only the first of two simultaneous starts begins.
  */
 export async function refusalToStart<Ext extends UvPrinter>(
   ext: Ext,
@@ -52,7 +52,7 @@ export async function refusalToStart<Ext extends UvPrinter>(
   const refusal = await firstRefusal(ext, checks).finally(watch.end);
   if (isCancelled()) return CANCELLED;
   if (refusal) return refusal;
-  // By the time the phone wakes somebody may have a hand in the printer.
+  // When the phone wakes, somebody may have a hand in the printer.
   if (watch.hasSlept || isTaken(ext)) return DEVICE_BUSY;
   begin?.();
   return undefined;
@@ -63,9 +63,9 @@ export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCON
 export const isInLan: Check = ({ deviceInfo }) =>
   deviceInfo.localConnected === false ? NO_LAN_KEY : undefined;
 
-/** By this app, which has it print or do something else. */
+/** Whether this app has the printer print or do something else. */
 const isTaken = (ext: UvPrinter) => ext.runs.isUnderWay() || ext.taskQueue.isBringingPrint;
-/** Also while a print dries or is held by a printer that sleeps, or the heads are cared for ahead of one. */
+/** Also true while a print dries, while a sleeping printer holds a print, and while the heads are cleaned before one. */
 export function isPrinting({ deviceInfo, taskQueue }: UvPrinter): boolean {
   const { currentStatus, currentDeviceMode } = deviceInfo;
   const isCaring = currentDeviceMode === UvDeviceState.CLEAN;
@@ -73,22 +73,25 @@ export function isPrinting({ deviceInfo, taskQueue }: UvPrinter): boolean {
   return hasTask || WORKING_STATUSES.includes(currentStatus);
 }
 
-/** By itself or for another phone: nothing else may move its head meanwhile. */
+/** The printer works by itself or for another phone: nothing else may move its head meanwhile. */
 const closedModes: readonly string[] = [UvDeviceState.INITIAL, UvDeviceState.CLEAN, UvDeviceState.UPGRADE];
-/** The report of its end may be on its way. */
+/** The report that the mode has ended may still be on its way. */
 const MODE_MS = 1000;
-/** Most steps of a run follow each other sooner. */
+/** Most steps of a run follow each other sooner than this. */
 const RUN_REST_MS = 5000;
-/** In between, a calibration shows as these. Behind an own one the head goes home. */
+/** Modes that show between the steps of a calibration. After a calibration by this phone the head goes home. */
 const movingModes: readonly string[] = [UvDeviceState.MOTION, UvDeviceState.SCAN];
 
-/** At nothing by itself nor for another phone. What this one has left it in does not count: the next run ends it. */
+/**
+ * The printer does nothing by itself or for another phone. A mode in which this phone has left it doesn't count, as the next
+ * run ends it.
+ */
 export async function isAtRest(ext: UvPrinter): Promise<boolean> {
   const watch = watchForSleep();
   try {
     for (let look = 0; look < 2; look++) {
       if (!(await isQuietNow(ext))) return false;
-      // By the time the phone wakes somebody may have a hand in the printer.
+      // When the phone wakes, somebody may have a hand in the printer.
       if (!(await goesOn(ext))) return !watch.hasSlept;
     }
     return false;
@@ -97,7 +100,7 @@ export async function isAtRest(ext: UvPrinter): Promise<boolean> {
   }
 }
 
-/** The run of another phone may show as rest between two steps. */
+/** Between two steps, another phone's run may look like rest. */
 async function goesOn(ext: UvPrinter): Promise<boolean> {
   const { changedAt, ownUntil } = ext.modeWatch;
   const left = timeLeft(RUN_REST_MS, changedAt);
@@ -112,9 +115,9 @@ async function isQuietNow(ext: UvPrinter): Promise<boolean> {
   return (await leavesOff(ext, isQuiet)) && waitForMode(ext, isOpen, MODE_MS);
 }
 
-/** Neither prints nor is looked after already. */
+/** The printer neither prints nor is being calibrated or cared for. */
 export const isFree: Check = async (ext) => {
-  // Nobody waits for the end of an own run.
+  // A run of this app is refused at once, without waiting for its end.
   if (isTaken(ext)) return DEVICE_BUSY;
   const isResting = await isAtRest(ext);
   if (!isResting) offerToEndMode(ext);
@@ -122,19 +125,19 @@ export const isFree: Check = async (ext) => {
 };
 
 /**
- * Belongs ahead of screens that send a hand to plate and heads, which another phone may be moving. Those that open anew
- * beside a run of this app go on with that.
+ * To be called before screens that have the user reach to the plate and the heads, which another phone may be moving.
+ * Screens that open again during a run of this app go on with it.
  */
 export async function assertHandsMayReachIn(ext: UvPrinter): Promise<void> {
   if (ext.runs.isUnderWay() || !(await isFree(ext))) return;
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(BUSY_KEY) });
 }
 
-/** The phone reads what the sensor has seen. */
+/** The phone's kit evaluates what the sensor has scanned. */
 export const hasAlgorithm: Check = (ext) =>
   typeof printKitOf(ext).dtfCisGetResultSync === 'function' ? undefined : NO_ALGORITHM_KEY;
 
-/** Whoever is told to open its doors or to exchange its plate has his hands in the printer. */
+/** A user who is told to open the doors or to exchange the plate reaches into the printer, so it must be free then. */
 export const whileFree =
   (check: Check): Check =>
   async (ext) => {

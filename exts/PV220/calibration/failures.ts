@@ -3,14 +3,14 @@ import { formatErrorDetail } from '../motion/motion-error';
 
 export const CANCELLED = 'CANCELLED';
 
-/** What the user can mend himself. The native screens show the text of the key. */
+/** Keys of texts for what the user can mend himself. The native screens show the text. */
 export const LINK_LOST_KEY = 'device.pv220.onboarding.link_lost';
 export const BUSY_KEY = 'device.pv220.task_running_wait';
 export const OTHER_SCANNED_KEY = 'device.pv220.other_printer_scanned';
 export const LID_KEY = 'device.pv220.close_lid_before_calibration';
 export const AXIS_MOVED_KEY = 'device.pv220.5031';
 
-/** A calibration has failed with a code by which the native screens know what to say. */
+/** A failed calibration, with a code that tells the native screens what to say. */
 export class CalibrationFailure<Code extends string = string> extends Error {
   constructor(
     readonly code: Code,
@@ -20,7 +20,7 @@ export class CalibrationFailure<Code extends string = string> extends Error {
   }
 }
 
-/** Gives the failures of a step a code; cancellations and those that have one stay as they are. */
+/** Gives the failures of a step a code. Cancellations, and failures that have a code, stay as they are. */
 export async function failAs<T>(
   failureOf: (detail: string) => CalibrationFailure,
   step: () => Promise<T>,

@@ -19,7 +19,7 @@ const ASIDE = { x: 200, f: FAST };
 /** The axes one by one, the height first. */
 const home = [LOWERED, { y: 0, f: 6000 }, { x: 0, f: FAST }] as const;
 
-/** Also for who may have the lid open, or beside whom somebody prints by now: then it stays where it is. */
+/** The user may have opened the lid, or another phone may print by now: then the head stays where it is. */
 export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<void> {
   for (const way of home) {
     if (ext.deviceInfo.lid !== false) throw new CalibrationFailure(LID_KEY, 'the lid is open');
@@ -28,7 +28,7 @@ export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<voi
   }
 }
 
-/** The end of a calibration mode stops the head, too. Without the mode the printer has to be told. */
+/** Ending a calibration mode also stops the head. Without that mode, the printer needs an order to stop. */
 async function stopOnAbort(ext: UvPrinter, signal: AbortSignal, move: Promise<void>): Promise<void> {
   try {
     await move;
@@ -43,8 +43,8 @@ async function stopOnAbort(ext: UvPrinter, signal: AbortSignal, move: Promise<vo
 }
 
 /**
- * Out of the way of a hand that reaches into the printer. The last chart has left the plate up at the heads, and whoever has
- * looked at it may have put something taller there.
+ * Moves the head aside, so that the user can reach into the printer. The plate is lowered first: the last chart has left it
+ * up at the heads, and the user may have put something taller on it.
  */
 export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: string): Promise<RunEnd> =>
   runToEnd(
@@ -54,15 +54,15 @@ export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: strin
       await wakeForRun(ext, signal);
       for (const way of [LOWERED, ASIDE])
         await stopOnAbort(ext, signal, absoluteMoveAndWait(ext, way, signal));
-      // Another phone's print has waited for these moves, and begins right behind them.
+      // Another phone's print may have waited for these moves, and begins right after them.
       if (ext.isHeadAtJob || isPrinting(ext)) throw new CalibrationFailure(DEVICE_BUSY, 'a print begins');
     },
     { codeOf: () => failureKey, hasNoScans: true },
   );
 
 /**
- * Behind its calibration mode the printer brings its heads home and caps them. Who hears that a print is done opens the lid
- * to look at it, which would stop them. Of what happens meanwhile only a cancel by the user counts: the print is there.
+ * After its calibration mode the printer moves its heads home and caps them. This waits for that, as a user who hears that
+ * the print is done opens the lid, which would stop it. Only a cancel by the user still counts, as the print is there.
  */
 export async function untilHome(ext: UvPrinter, signal: AbortSignal): Promise<void> {
   await succeeds(unlessAborted(waitMeasureFinishSettled(ext), signal));
@@ -70,7 +70,7 @@ export async function untilHome(ext: UvPrinter, signal: AbortSignal): Promise<vo
   if (isCancellation(reason) && !(reason instanceof CancelledByPrinter)) throw reason;
 }
 
-/** After that the head stands nowhere that the next step relies on. */
+/** A failure is only logged, as the next step doesn't rely on where the head stands. */
 export async function parkHeadIfPossible(ext: UvPrinter, signal: AbortSignal, tag: string): Promise<void> {
   try {
     await stopOnAbort(ext, signal, parkHead(ext, signal));
@@ -91,7 +91,7 @@ export async function homeAllAxes(
   failureOf: (reason: string) => Error,
 ): Promise<void> {
   signal.throwIfAborted();
-  // An abort ends the printer's calibration mode, and with it what the head is at.
+  // An abort ends the printer's calibration mode, which also stops the head.
   const homing = ext.deviceControl.homeAllAxes(signal, { isStopped: false });
   const { success, reason, errCode } = await unlessAborted(homing, signal);
   if (!success) throw failureOf(String(reason || errCode || ''));

@@ -6,7 +6,7 @@ import { runInMode } from './run-in-mode';
 
 const TAG = '[pv220][measure-mode]';
 
-/** Older firmware measures without being told, and doesn't know the mode. */
+/** Older firmware measures without this mode, and doesn't know the order. */
 async function startMeasureMode(ext: UvPrinter): Promise<void> {
   try {
     await ext.apis!.startMeasure();
@@ -36,8 +36,8 @@ async function finishMeasureMode(ext: UvPrinter): Promise<boolean> {
 }
 
 /**
- * Runs a scan in the printer's measuring mode, and leaves the mode however that ends; without a link the next connection
- * does. `onFailure` may still move the head: nothing has been cancelled, and nobody reaches into the printer.
+ * Runs a scan in the printer's measuring mode, and leaves the mode however the scan ends. If the link is lost, that is done
+ * after the next connection. `onFailure` may still move the head: without a cancel, nobody reaches into the printer.
  */
 export async function withMeasureMode<T>(
   ext: UvPrinter,

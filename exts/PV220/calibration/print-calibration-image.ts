@@ -6,12 +6,12 @@ import { type CalibrationFailure, failAs } from './failures';
 
 export interface ChartPrint {
   signal: AbortSignal;
-  /** How often it prints one over the other. */
+  /** How many times the chart is printed on top of itself. */
   printNum?: number;
   failureOf(detail: string): CalibrationFailure;
 }
 
-/** With the head at its height above the plate. */
+/** The head must already be at its height above the plate. */
 export async function printCalibrationImage(
   ext: UvPrinter,
   chart: string,

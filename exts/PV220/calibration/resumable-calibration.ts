@@ -7,7 +7,7 @@ import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { cancelRun, isLanLost, runToEnd } from './run-alone';
 import { areAxesMoved, type CalibrationStep, runSteps } from './run-steps';
 
-/** How it ends is told later. */
+/** Whether a calibration has begun. Its end is reported later. */
 export interface StartAck {
   accepted: boolean;
   /** Why it hasn't begun. */
@@ -17,24 +17,26 @@ export interface StartAck {
 export type CalibrationEnd<Name extends string> =
   { success: true } | { success: false; code: string; failedStep: Name };
 
-/** In what one calibration differs from another. */
+/** What differs from one calibration to another. */
 export interface CalibrationPlan<Name extends string> {
   /** For the log. */
   tag: string;
   /** In their order. */
   steps: readonly Name[];
   run(step: Name, signal: AbortSignal): Promise<unknown>;
-  /** What has to be ready in the printer. A retry asks, too: its user may have taken the plate out to clean it. */
+  /**
+   * What has to be ready in the printer. Also checked before a retry, as the user may have taken the plate out to clean it.
+   */
   needs?: readonly Check[];
-  /** Ahead of the printer's calibration mode. */
+  /** Runs before the printer enters its calibration mode. */
   prepare?(): Promise<void>;
-  /** The last thing to do in that mode. */
+  /** Runs as the last step in that mode. */
   conclude?(signal: AbortSignal): Promise<void>;
-  /** After all steps, with the mode ended. */
+  /** Runs after all steps, when the mode has ended. */
   finish?(): Promise<void>;
   /** The code of a failure to bring the axes home. */
   homingCode: string;
-  /** Of failures that bear no code. */
+  /** The code of a failure that has none. */
   codeOf(error: unknown): string;
   onStep(name: Name): void;
   onEnd(end: CalibrationEnd<Name>): void;
@@ -42,16 +44,16 @@ export interface CalibrationPlan<Name extends string> {
 
 const ALREADY_RUNNING = 'ALREADY_RUNNING';
 
-/** A calibration of several steps in the background. It can be taken up at any of them. */
+/** A calibration of several steps that runs in the background. It can be resumed at any of them. */
 export class ResumableCalibration<Name extends string> {
-  /** A retry need not bring the axes home again, unless the first try has failed at that. */
+  /** Once the axes have been home, a retry needn't bring them home again. */
   private isHomed = false;
 
   constructor(
     private readonly ext: HomingPrinter,
     private readonly plan: CalibrationPlan<Name>,
   ) {
-    // The printer may have been without power, and doesn't know where its head is then.
+    // The printer may have been without power, and then doesn't know where its head is.
     watch(
       () => isLanLost(ext),
       () => {
@@ -78,7 +80,7 @@ export class ResumableCalibration<Name extends string> {
     return cancelRun(this.ext, this.plan.tag, reason);
   }
 
-  /** From the first step on, or from one that has failed. Checks of its own come first. */
+  /** Begins with the first step, or with one that has failed. The checks in `own` come first. */
   async launch(from?: Name, own: readonly Check[] = []): Promise<StartAck> {
     const { ext, plan } = this;
     const checks = [...own, ...this.checks, ...(plan.needs ?? [])];
@@ -119,7 +121,7 @@ export class ResumableCalibration<Name extends string> {
     },
   };
 
-  /** Nobody knows at which height the failed step has left the head. */
+  /** The failed step may have left the plate at any height. */
   private readonly lift: CalibrationStep<Name> = {
     run: (signal) =>
       absoluteMoveAndWait(this.ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 }, signal),

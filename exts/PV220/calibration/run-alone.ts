@@ -13,32 +13,32 @@ export type RunEnd = { success: true } | { success: false; code: string };
 type Work<T> = (signal: AbortSignal) => Promise<T>;
 
 export interface RunOptions {
-  /** Nothing moves that a hand could reach. */
+  /** The lid may be open, as nothing moves within reach of a hand. */
   mayOpenLid?: boolean;
-  /** Nothing of it lies in the folder for scans, so it waits for no other printer, nor does another one for it. */
+  /** The run stores nothing in the folder for scans, so it needn't wait for other printers, nor they for it. */
   hasNoScans?: boolean;
 }
 
-/** The cloud alone is too slow for a run, and doesn't notice a short power loss. */
+/** A run needs the LAN: the cloud alone is too slow, and doesn't notice a short power loss. */
 export const isLanLost = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
   deviceInfo.connected === false || deviceInfo.localConnected === false;
 
-/** What ends a run whatever it is at. */
+/** Reasons to end a run at once, whatever it is doing. */
 function findDanger(ext: UvPrinter, { mayOpenLid }: RunOptions): CalibrationFailure | undefined {
   if (isLanLost(ext)) return new CalibrationFailure(LINK_LOST_KEY, 'the link to the printer is lost');
-  // While nobody can tell, it may be.
+  // While the lid's state isn't known, it may be open.
   const isOpen = ext.deviceInfo.lid !== false && !mayOpenLid;
   return isOpen ? new CalibrationFailure(LID_KEY, 'the lid is open') : undefined;
 }
 
-/** Whatever else ends a run is a cancel for who hears of it, such as an extension that is given up. */
+/** Any other end of a run is reported as a cancel, for example when the extension is disposed. */
 const endReason = ({ reason }: AbortSignal): unknown =>
   isCancellation(reason) || reason instanceof CalibrationFailure
     ? reason
     : new DeviceOperationCancelledError('calibration', failureText(reason));
 
 function takePrinter({ runs }: UvPrinter, kind: string): MachineRun {
-  // A part of another run has it already.
+  // This is part of another run, which already has the printer.
   if (runs.isUnderWay()) return runs.begin(kind);
   try {
     return runs.begin(kind, { does: ['make', 'move', 'care'] });
@@ -48,9 +48,9 @@ function takePrinter({ runs }: UvPrinter, kind: string): MachineRun {
 }
 
 /**
- * A long task of the app, one of each kind at a time; the log names it by its kind. It ends at once when it is cancelled,
- * the link is lost or the lid opened, and fails with that reason. It counts as running until its last order has come to
- * its end, so that no second one moves the head.
+ * A long task of the app. Of each kind, only one runs at a time; the log names it by its kind. It ends at once when it is
+ * cancelled, the link is lost or the lid is opened, and fails with that reason. It counts as running until its last order
+ * has ended, so that no second run moves the head meanwhile.
  */
 export async function runAlone<T>(
   ext: UvPrinter,
@@ -81,17 +81,20 @@ export async function runAlone<T>(
   }
 }
 
-/** Who hears of the end reaches in for a chart or to clean, and another phone's print, which has waited for it, begins. */
+/**
+ * After a run the user reaches in for a chart or to clean. Warns him if another phone's print has waited for the run, and
+ * begins now.
+ */
 export async function warnOfNextPrint(ext: UvPrinter): Promise<void> {
   if (isLanLost(ext)) return;
-  // Its state tells of that ahead of its queue.
+  // The printer reports a print in its state earlier than in its queue.
   await ext.taskQueue.updateTaskData();
-  // The printer may still tell of the own chart as of a print, but that is no task.
+  // The printer may still report this app's chart as a print, but a chart is no task.
   const hasTask = ext.taskQueue.deviceProTasks.length > 0;
   if (hasTask && ext.isHeadAtJob && !ext.runs.isUnderWay()) warnOnAllScreens(ext, BUSY_KEY);
 }
 
-/** The same for who doesn't wait for it. `codeOf` is asked about failures that bear no code of their own. */
+/** As `runAlone`, but answers a failure instead of throwing it. `codeOf` is called for failures that have no code. */
 export async function runToEnd(
   ext: UvPrinter,
   kind: string,
@@ -114,7 +117,7 @@ export async function runToEnd(
   }
 }
 
-/** Without a kind it ends whatever the app has the printer do. Answers whether there was anything to cancel. */
+/** Without a kind, this ends whatever the app has the printer do. Answers whether there was anything to cancel. */
 export const cancelRun = (
   ext: UvPrinter,
   kind?: string,

@@ -4,12 +4,15 @@ import type { UvPrinter } from '../uv-printer';
 
 interface ModeWork<T> {
   work(): Promise<T>;
-  // Each answers whether the printer has heard that it is to leave the mode.
+  // Both answer whether the printer has heard that it is to leave the mode.
   finish(): Promise<boolean>;
   cancel(): Promise<boolean>;
 }
 
-/** A printer that has not heard of the end is told again, at the latest after the next connection. */
+/**
+ * Does some work in a mode of the printer. If the printer hasn't heard of the end, it is told again, at the latest after the
+ * next connection.
+ */
 export async function runInMode<T>(
   ext: UvPrinter,
   mode: Borrowed<boolean>,
@@ -17,13 +20,13 @@ export async function runInMode<T>(
 ): Promise<T> {
   const run = ext.runs.begin(`mode ${mode.name}`, { second: 'beside' });
   const end = async (hasLeft: boolean) => {
-    // The cloud has told it, and the order to begin may still come by the LAN.
+    // The printer was told through the cloud, and the order to begin may still arrive through the LAN.
     if (hasLeft && ext.deviceInfo.localConnected === false) run.owe(mode.name);
     else if (hasLeft) run.keep(mode.name);
     const ended = run
       .end()
       .catch((error) => ext.logError('[pv220][mode]', mode.name, 'goes on', failureText(error)));
-    // Who waits for the result need not wait for a printer that doesn't listen.
+    // The caller needn't wait for a printer that doesn't react.
     if (hasLeft) await ended;
   };
   let result: T;

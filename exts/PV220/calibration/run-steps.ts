@@ -6,14 +6,14 @@ import { withCalibrationMode } from './calibration-mode';
 import { AXIS_MOVED_KEY, CalibrationFailure } from './failures';
 
 export interface CalibrationStep<Name extends string = string> {
-  /** Nobody hears of a step without one. */
+  /** A step without a name isn't reported. */
   name?: Name;
-  /** Puts an end to what the printer tells of its axes. */
+  /** After this step the printer no longer reports that its axes have moved. */
   isHoming?: true;
   run(signal: AbortSignal): Promise<unknown>;
 }
 
-/** An axis has lost its place: the printer says so until they are home again. */
+/** An axis has lost its place. The printer reports that until the axes are home again. */
 export const areAxesMoved = ({ shownAlarms }: Pick<UvPrinter, 'shownAlarms'>): boolean =>
   [...shownAlarms].some((identity) => isAxisAlarm(identity.split(':')[0]!));
 
@@ -23,7 +23,7 @@ export async function wakeForRun(ext: UvPrinter, signal: AbortSignal): Promise<v
   if (sleeping) throw new CalibrationFailure(sleeping, 'the printer stays asleep');
 }
 
-/** One after another, with the printer in its calibration mode. `onStep` hears of each as it begins. */
+/** Runs the steps one after another, with the printer in its calibration mode. `onStep` is called when a step begins. */
 export async function runSteps<Name extends string>(
   ext: UvPrinter,
   signal: AbortSignal,
@@ -37,16 +37,16 @@ export async function runSteps<Name extends string>(
       for (const { name, isHoming, run } of steps) {
         signal.throwIfAborted();
         if (name) onStep(name);
-        // It may tell of that once more behind their way home.
+        // After the axes have gone home, the printer may report their old fault once more.
         const wereMoved = isHoming || areAxesMoved(ext);
         await run(signal);
-        // Somebody may have pushed the plate through a door: what was found since would spoil all prints.
+        // Somebody may have pushed the plate through a door. What was measured since would spoil all prints.
         if (!wereMoved && areAxesMoved(ext))
           throw new CalibrationFailure(AXIS_MOVED_KEY, 'an axis has lost its place');
       }
     } finally {
       ext.inMeasureSession = false;
-      // The next print may find something else on the plate.
+      // At the next print, something else may lie on the plate.
       clearLiftHeightData(ext);
     }
   });

@@ -14,7 +14,7 @@ export interface CutLineScene {
   scale: number;
 }
 
-/** In pixels, so that the lines look the same at each zoom. */
+/** Drawn in pixels, so that the lines look the same at each zoom. */
 export function drawCutLines(
   container: PluginDisplay,
   create: PluginDisplayFactory,

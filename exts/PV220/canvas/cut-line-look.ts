@@ -9,7 +9,7 @@ export const CUT_LINE_REACH = 3;
 /** Fingers are wider than the line. */
 export const LEAST_REACH = 18;
 export const ICON_SIZE = 14;
-/** So far the pointer can be from where it was when the button appeared. */
+/** How far the pointer may move from where it was when the button appeared. */
 export const DELETE_BUTTON_HOVER_PX = 34;
 /** A press that moves less is a tap. */
 export const TAP_SLOP = 5;

@@ -12,29 +12,29 @@ interface LinePointer {
   stopPropagation(): void;
 }
 
-/** Whose lines they are. */
+/** The owner of the lines. */
 export interface PointedLines {
   readonly linePositions: readonly number[];
   /** Pixels for each mm. */
   readonly scale: number;
-  /** The point is one of their container. */
+  /** The point is relative to the lines' container. */
   lineAt(point: Point): number | undefined;
   moveLine(index: number, position: number): void;
-  /** To wherever the finger is, as far as that lies in the work area. */
+  /** Moves the line to the finger, as far as that lies in the work area. */
   dragLine(index: number, position: number): void;
-  /** Where it may not stay it goes back. */
+  /** A line that may not stay where it was dropped goes back. */
   dropLine(index: number, from: number): void;
   removeLine(line: { index: number }): void;
-  /** Another line is marked. */
+  /** Redraws the lines when another one is marked. */
   draw(): void;
 }
 
 interface Drag {
   index: number;
   pointerId: number;
-  /** Of the line. */
+  /** Where the line was. */
   from: number;
-  /** Of the pointer. */
+  /** Where the pointer was. */
   start: Point;
   isMoved: boolean;
 }
@@ -93,7 +93,7 @@ export class CutLinePointer {
     }
     if (pointerId !== drag.pointerId) return;
     drag.isMoved ||= Math.abs(global.y - drag.start.y) >= TAP_SLOP;
-    // Where the finger is on the line doesn't matter.
+    // Only the way of the finger counts, not where on the line it is.
     if (drag.isMoved) lines.dragLine(drag.index, drag.from + (global.y - drag.start.y) / lines.scale);
   }
 
@@ -105,12 +105,12 @@ export class CutLinePointer {
     else this.showButton(drag.index, client);
   }
 
-  /** A second finger moves the view. */
+  /** A second finger moves the view, which ends the drag. */
   private onCancel({ pointerId }: LinePointer): void {
     if (pointerId === this.drag?.pointerId) this.end();
   }
 
-  /** What is under way doesn't count. */
+  /** Ends a drag, and puts the line back. */
   end(): void {
     const { drag } = this;
     this.drag = undefined;
@@ -120,7 +120,7 @@ export class CutLinePointer {
 
   // The button.
 
-  /** It stays while the pointer may be on its way to it. */
+  /** The button stays while the pointer may be on its way to it. */
   private hover(index: number | undefined, { x, y }: Point): void {
     const { anchor } = this;
     const isNear =
@@ -143,7 +143,7 @@ export class CutLinePointer {
     this.button.hide();
   }
 
-  /** The pointer is elsewhere, or the line is. */
+  /** The pointer has left the line, or the line has moved. */
   leaveLine(): void {
     if (!this.anchor) return;
     this.hideButton();

@@ -6,7 +6,7 @@ const MIN_CUT_LINE_SPACING = 10;
 /** The last line, above the lower edge of the work area. */
 const LAST_CUT_MARGIN = 4;
 
-/** The project's setting that keeps them. */
+/** The project's setting in which the lines are stored. */
 export const CUT_LINES = 'knifeCutPosition';
 
 export const cutLinesOf = ({ [CUT_LINES]: lines }: Record<string, unknown>): number[] =>
@@ -22,19 +22,19 @@ export type SingleCutResult =
   | { success: false; errorType: 'exceed-height'; position: number; maxHeight: number }
   | { success: false; errorType: 'no-gap' };
 
-/** What keeps a dragged line from staying where it is; an edge has no position. */
+/** What keeps a dragged line from staying where it is: another line, or an edge, which has no position. */
 export interface CutLineLimit {
   position: number | null;
 }
 
 export interface SingleCutSpace {
-  /** Between two lines, for another to fit. */
+  /** How much space there must be between two lines for another one. */
   minGap: number;
-  /** From the upper one. */
+  /** How far below the upper line the new one is put. */
   offsetFromTop: number;
 }
 
-/** Where one more line fits, seen from the top. The rest below the last line is none. */
+/** Finds the first place from the top where one more line fits. The space below the last line doesn't count. */
 export function findSingleCut(
   lines: readonly number[],
   maxHeight: number,
@@ -55,7 +55,7 @@ export function batchOfCuts(interval: number, height: number): number[] {
 
 export const lastCutOf = (height: number): number => height - LAST_CUT_MARGIN;
 
-/** The last line follows the lower end of the work area; what lies beyond it is no longer cut. */
+/** The last line follows the lower end of the work area. Lines beyond that end are removed. */
 export function fitCuts(lines: readonly number[], height: number, heightBefore = height): number[] {
   const last = lastCutOf(height);
   const isSame = height === heightBefore || !lines.includes(lastCutOf(heightBefore));
@@ -66,7 +66,7 @@ export function fitCuts(lines: readonly number[], height: number, heightBefore =
   return [...kept, last];
 }
 
-/** To a tenth of a mm. */
+/** Rounds to a tenth of a mm. */
 export const withinEdges = (position: number, height: number): number =>
   Math.min(height - CUT_LINE_EDGE_MARGIN, Math.max(CUT_LINE_EDGE_MARGIN, Math.round(position * 10) / 10));
 

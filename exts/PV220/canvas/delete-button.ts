@@ -16,7 +16,7 @@ export class DeleteButton {
 
   show({ x, y }: { x: number; y: number }): void {
     this.element ??= this.create();
-    // On a phone the line may end at the edge of the screen.
+    // The line may end at the edge of a phone's screen, where the button would be cut off.
     const left = Math.min(x + BESIDE, window.innerWidth - SIZE - BESIDE);
     Object.assign(this.element.style, { display: 'flex', left: `${left}px`, top: `${y - ABOVE}px` });
   }

@@ -1,7 +1,7 @@
 /** On the canvas, in mm. */
 export type Area = readonly [x: number, y: number, width: number, height: number];
 
-/** On each side of the work area, in mm: above 0 it lies outside of it, below 0 inside. */
+/** How far each side reaches beyond the work area, in mm. Below 0 it ends inside of the area. */
 export type KeepOutMargin = Partial<Record<'left' | 'right' | 'top' | 'bottom', number>>;
 
 export interface KeepOutLayout {
@@ -9,10 +9,10 @@ export interface KeepOutLayout {
   worldHeight: number;
   worldRect: Area;
   fullRect: Area;
-  /** What can be printed on. */
+  /** The area that can be printed on. */
   processRect: Area;
   keepOutMargin: Required<KeepOutMargin>;
-  /** "top", or an attachment lies along the side. */
+  /** "top"; with any other value, an attachment lies along the side. */
   orientation: string;
 }
 
@@ -23,7 +23,7 @@ export function computeKeepOutLayout(
   orientation = 'top',
 ): KeepOutLayout {
   const area = (pick: (margin: number, nothing: number) => number): Area => {
-    // Adding to 0 keeps a -0 out.
+    // Subtracting from 0 avoids a -0.
     const [x, y] = [0 - pick(left, 0), 0 - pick(top, 0)];
     return [x, y, worldWidth + pick(right, 0) - x, worldHeight + pick(bottom, 0) - y];
   };

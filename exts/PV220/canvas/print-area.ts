@@ -22,7 +22,7 @@ const lengthOf = (value: unknown) => Number(value) || 0;
 const settingsOf = ({ dataSource, processingMode }: UvPrinter) =>
   withModeDefaults({ ...dataSource?.currentModeData, mode: processingMode });
 
-/** What the plate leaves free of the work area, and what the mode does. */
+/** What the plate doesn't cover of the work area, and what the mode leaves free. */
 function keepOutOf(ext: UvPrinter, settings: Record<string, unknown>): KeepOutMargin {
   const { width, height } = ext.baseProcessingArea;
   const inset = ext.processingMode === 'DTG_PRINT' ? DTG_INSET : 0;
@@ -61,7 +61,7 @@ function showRotary(ext: UvPrinter): void {
 
 function createRollPlugin(ext: UvPrinter): RollMaterialCanvasPlugin {
   const keep = (lines: readonly number[]) => ext.dataSource?.setDeviceFormValues(CUT_LINES, [...lines]);
-  // The plugin is another one as soon as the mode was left, and the roll may have got another length.
+  // At an undo, the mode may have been left, so that there is another plugin, and the roll may have another length.
   const goTo = (lines: readonly number[], heightThen?: number) => () => {
     keep(fitCuts(lines, lengthOf(settingsOf(ext).frameHeight), heightThen));
     showPrintArea(ext);
@@ -83,14 +83,14 @@ function showCutLines(ext: UvPrinter, order?: RollOrder): void {
   const plugin = pluginOf(ext.canvas!, ROLL, () => createRollPlugin(ext));
   const known = cutLinesOf(settings);
   const lines = fitCuts(known, height, plugin.height);
-  // What the user does with the lines changes the project, too.
+  // Lines that the user has changed are already shown when the project's settings change with them.
   if (order || !plugin.isShowing({ width, height, lines })) {
     plugin.drawPageMargin({ width, height, lines, ...order });
     if (!order && String(lines) !== String(known)) ext.dataSource?.setDeviceFormValues(CUT_LINES, lines);
   }
 }
 
-/** Called again when the project's settings change. An order adds cut lines. */
+/** To be called again when the project's settings change. An order adds cut lines. */
 export function showPrintArea(ext: UvPrinter, order?: RollOrder): void {
   const { canvas, dataSource, processingMode: mode } = ext;
   if (!canvas || !dataSource || !mode) return;

@@ -31,10 +31,10 @@ interface CutLineEvents extends ChannelEvents {
 export interface RollRequest {
   width: number;
   height: number;
-  /** In mm; without any there is one at the lower end. */
+  /** In mm. Without any, there is one line at the lower end. */
   lines?: readonly number[];
   addSingleCut?: boolean;
-  /** In mm; replaces all lines. */
+  /** In mm. Replaces all lines. */
   batchCutInterval?: number;
 }
 
@@ -57,7 +57,7 @@ export class RollMaterialCanvasPlugin
 
   constructor(
     readonly name: string,
-    /** Takes the lines in after each change that the user has made, with those of before. */
+    /** Gets the lines after each change by the user, and the lines from before that change. */
     private readonly onSettled: (lines: number[], before: number[]) => void = () => undefined,
   ) {
     super();
@@ -77,7 +77,7 @@ export class RollMaterialCanvasPlugin
     return container;
   }
 
-  /** Of the work area; nothing before it was drawn. */
+  /** The height of the work area; undefined before the first drawing. */
   get height(): number | undefined {
     return this.size.height || undefined;
   }
@@ -86,7 +86,7 @@ export class RollMaterialCanvasPlugin
     const { size, linePositions } = this;
     const isSame =
       linePositions.length === lines.length && lines.every((line, at) => line === linePositions[at]);
-    // A dragged line is not in the project yet.
+    // While a line is being dragged, its new place isn't in the project yet.
     return size.width === width && size.height === height && (isSame || this.pointer.isDragging);
   }
 
@@ -121,7 +121,7 @@ export class RollMaterialCanvasPlugin
     this.onSettled(this.linePositions, before);
   }
 
-  /** The lines get other numbers, so nothing may be under way with one of them. */
+  /** The lines get new numbers, so a drag of one of them has to end. */
   private replaceLines(change: (lines: readonly number[]) => readonly number[]): void {
     this.pointer.end();
     this.linePositions = [...change(this.linePositions)];
@@ -142,7 +142,7 @@ export class RollMaterialCanvasPlugin
     this.replaceLines((lines) => lines.toSpliced(index, 0, position));
   }
 
-  /** In place of all others. Tells how many there are. */
+  /** Replaces all other lines. Answers how many there are now. */
   batchGenerateCutLines(interval: number): number {
     this.disabledLineIndices.clear();
     this.replaceLines(() => batchOfCuts(interval, this.size.height));
@@ -249,7 +249,7 @@ export class RollMaterialCanvasPlugin
     this.container?.position.set(x, y);
   }
 
-  /** Beside all lines. */
+  /** The user has pressed beside all lines. */
   onViewportPointerDown(): void {
     this.pointer.leaveLine();
   }

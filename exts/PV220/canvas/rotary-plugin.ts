@@ -29,11 +29,11 @@ export interface RotaryRequest extends RotaryLabels {
   height: number;
   keepOutMargin?: KeepOutMargin;
   modelingType?: string;
-  /** "top", or the object lies along the side. */
+  /** "top"; with any other value, the object lies along the side. */
   orientation?: string;
 }
 
-/** Shows on the unrolled surface of an object where its sides are. Lines and symbols are as large at each zoom. */
+/** Shows on the unrolled surface of an object where its sides are. Lines and symbols keep their size at each zoom. */
 export class RotaryAttachmentCanvasPlugin extends PageMarginPlugin {
   sceneParams?: KeepOutLayout;
   private request?: RotaryRequest;
@@ -57,7 +57,7 @@ export class RotaryAttachmentCanvasPlugin extends PageMarginPlugin {
     for (const at of [1, 2, 3]) this.drawQuarter(layout, at);
   }
 
-  /** A line across the object, and how it stands there; `at` is 1 to 3. */
+  /** Draws a line across the object, and a symbol of how the object stands there. `at` is 1 to 3. */
   private drawQuarter({ fullRect, orientation }: KeepOutLayout, at: number): void {
     const { scale, request } = this;
     const [x, y, width, height] = fullRect;
@@ -89,14 +89,14 @@ export class RotaryAttachmentCanvasPlugin extends PageMarginPlugin {
     if (this.request) this.drawPageMargin(this.request);
   }
 
-  /** For who draws them: a plugin has no texts. */
+  /** The labels, for the code that shows the canvas, as a plugin can't draw texts. */
   getLabelSpecs(): LabelSpec[] {
     const { sceneParams: layout, request } = this;
     if (!layout || !request) return [];
     return [...degreeLabels(layout, request, this.scale), ...keepOutLabels(layout, request)];
   }
 
-  /** Nor are there labels any more. */
+  /** Without a request there are no labels any more. */
   override destroy(): void {
     super.destroy();
     this.request = undefined;

@@ -1,6 +1,6 @@
 import type { KeepOutLayout } from './keep-out';
 
-// The object in the rotary attachment, seen along its axis, in a box of so many units.
+// The object in the rotary attachment, seen along its axis. The symbols are drawn in a box of this size.
 
 export const SYMBOL_BOX = 24;
 
@@ -9,7 +9,7 @@ const HOLLOW = 'M7 12a5 5 0 1 0 10 0a5 5 0 1 0 -10 0Z';
 const EDGED = 'M8.500 5H15.500L19 12L15.500 19H8.500L5 12Z';
 const HANDLE = 'M10 1.500H14V5.500H10Z';
 
-/** By what lies in it. */
+/** By the kind of object. */
 const outlines: Readonly<Record<string, string>> = {
   cylinder: ROUND,
   'circular-platform': ROUND + HOLLOW,
@@ -23,7 +23,7 @@ export interface BearingSymbol {
   turn: number;
 }
 
-/** From the first quarter of the object to the third. One without a handle looks the same from all sides. */
+/** From the first quarter of the object to the third. An object without a handle looks the same from all sides. */
 export function bearingSymbols(modelingType = 'cylinder'): (BearingSymbol | undefined)[] {
   const hasHandle = modelingType.endsWith(WITH_HANDLE);
   const { [modelingType.replace(WITH_HANDLE, '')]: outline = ROUND } = outlines;
@@ -31,7 +31,7 @@ export function bearingSymbols(modelingType = 'cylinder'): (BearingSymbol | unde
   return [-90, 0, 90].map((turn) => ({ dPath: outline + HANDLE, turn }));
 }
 
-// Texts beside the object; who shows the canvas draws them.
+// Texts beside the object. The code that shows the canvas draws them.
 
 export interface RotaryLabels {
   degreeTopLabel?: string;
@@ -58,7 +58,7 @@ export interface LabelSpec {
 
 export const DEGREE_LABEL_FONT_SIZE = 12;
 const KEEP_OUT_LABEL_FONT_SIZE = 12;
-/** Between object and label, in pixels. Beside the object the symbols stand between them. */
+/** The gap between object and label, in pixels. Beside the object it also holds the symbols. */
 export const LABEL_GAP = { below: 6, beside: 36 } as const;
 export const rotaryColors = { line: 0x8a90a0, middle: 0x3394ff } as const;
 
@@ -86,7 +86,7 @@ export function degreeLabels(layout: KeepOutLayout, labels: RotaryLabels, scale:
   });
 }
 
-/** One on each strip that can't be printed on. */
+/** One label on each strip that can't be printed on. */
 export function keepOutLabels({ fullRect, processRect }: KeepOutLayout, labels: RotaryLabels): LabelSpec[] {
   const text = labels.keepOutLabel?.trim();
   if (!text) return [];

@@ -12,9 +12,9 @@ import { CAPTURE_BACKGROUND_CODE, CaptureFailure } from './capture-codes';
 
 export interface CaptureOptions {
   processingMode?: string;
-  /** Of the canvas. */
+  /** The plate that the canvas is made for. */
   meshSize?: MeshSize;
-  /** For developers: whatever plate lies there. */
+  /** For developers: scans in this mode, whatever plate lies there. */
   scanModeOverride?: CisScanMode;
 }
 
@@ -33,7 +33,7 @@ const refusedModes = {
   ROLL_MATERIAL: code.rollNotSupported,
 } as const;
 
-/** A cancel that comes meanwhile also ends the wait for a printer that wakes. */
+/** A cancel also ends the wait for a printer that is waking up. */
 export async function assertReady(ext: UvPrinter, isCancelled: () => boolean): Promise<void> {
   const sleeping = await wakeForMove(ext, { shouldAbort: isCancelled });
   if (isCancelled()) throw new CaptureFailure(code.userCancelled);
@@ -50,8 +50,8 @@ export function assertFree(ext: UvPrinter): void {
 }
 
 /**
- * While the head went home, another phone may have begun to print or to measure: each would move the plate away from under
- * the other's sensor.
+ * While the head went home, another phone may have begun to print or to measure. Both phones would move the plate away from
+ * under the other's sensor.
  */
 export async function assertStillFree(ext: UvPrinter, signal?: AbortSignal): Promise<void> {
   const isResting = await unlessAborted(isAtRest(ext), signal);
@@ -59,13 +59,13 @@ export async function assertStillFree(ext: UvPrinter, signal?: AbortSignal): Pro
   if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
 }
 
-/** Between two moves that another phone has ordered, nobody is to exchange the plate. */
+/** The user must not be told to exchange the plate between two moves that another phone has ordered. */
 async function refusePlate(ext: UvPrinter, failure: CaptureFailure): Promise<never> {
   await assertStillFree(ext);
   throw failure;
 }
 
-/** Answers how the plate that lies there is scanned. */
+/** Answers the mode in which the plate in the printer is scanned. */
 export async function resolvePlateAndScanMode(
   ext: UvPrinter,
   { processingMode = 'UV_PRINT', meshSize, scanModeOverride }: CaptureOptions,
@@ -88,7 +88,7 @@ export async function resolvePlateAndScanMode(
     const i18nKey = 'device.pv220.pallet_dtg_mode_need_dtg';
     return refusePlate(ext, new CaptureFailure(code.boardDetectionFailed, { i18nKey }));
   }
-  // Film is laid on either plate.
+  // Film may lie on either plate, so only UV prints need the plate of the canvas.
   if (processingMode === 'UV_PRINT' && meshSize && Number(meshSize) !== pallet) {
     return refusePlate(ext, new CaptureFailure(code.plateModeMismatch));
   }

@@ -3,7 +3,7 @@ import { LINK_LOST_KEY } from '../calibration/failures';
 
 const notSupported = 'device.pv220.capture_background_not_supported';
 
-/** How a capture has ended. Failures are named by the key of what the user is told of them. */
+/** How a capture has ended. A failure is named by the key of its text for the user. */
 export const CAPTURE_BACKGROUND_CODE = {
   success: 'success',
   userCancelled: 'device.pv220.cancel_success',
@@ -29,7 +29,7 @@ export interface CaptureFailureText {
   i18nArgs?: Record<string, unknown>;
 }
 
-/** Why there is no picture. Without a text of its own, that of the code is shown. */
+/** Why there is no picture. Without a text of its own, the text of the code is shown. */
 export class CaptureFailure extends Error {
   constructor(
     readonly code: CaptureCode,

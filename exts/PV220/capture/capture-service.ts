@@ -43,7 +43,7 @@ export interface CaptureReply {
   code: CaptureCode;
   /** For the native screens. */
   localFilePath?: string;
-  /** For the page, with what lies around the plate. */
+  /** For the page. Also shows what lies around the plate. */
   blob?: Blob;
   i18nKey?: string;
   i18nArgs?: Record<string, unknown>;
@@ -52,26 +52,26 @@ export interface CaptureReply {
 
 const code = CAPTURE_BACKGROUND_CODE;
 const TAG = '[pv220][capture]';
-/** A screen may still show an older picture. */
+/** For this long, a screen may still show an older picture. */
 const KEPT_MS = 86_400_000;
 const takenAt = (name: string) => Number(/^cis_board_bg_(\d+)\.jpg$/.exec(name)?.[1] ?? Number.NaN);
-/** In the order in which the printer leaves them. */
+/** In the order in which the printer leaves these modes. */
 const scanning = [UvDeviceState.SCAN, UvDeviceState.MEASURE];
-/** A scan may have been ordered a moment ago. */
+/** The stops for a printer that seems to be at rest: a scan may have been ordered a moment ago. */
 const atRest: readonly Halt[] = ['stopScan', 'stopMotion', 'cancelMeasure'];
 /** Where the plate can be reached, in mm. */
 const PARKED_Y = -100;
 
-/** Takes the picture of the plate that lies behind the design. */
+/** Takes the picture of the plate that is shown behind the design. */
 export class CaptureService {
-  /** Address of the picture that lies behind the design. */
+  /** The address of the picture that is shown behind the design. */
   private shownPicture = '';
-  /** Until the printer has come to rest. */
+  /** Lasts until the printer has come to rest. */
   private session?: Promise<unknown>;
 
   constructor(private readonly ext: CapturingPrinter) {}
 
-  /** Answers how it has ended; what nobody has foreseen is a failure. */
+  /** Answers how the capture has ended. Unexpected errors count as failures. */
   async captureBackground(options: CaptureOptions = {}): Promise<CaptureReply> {
     const { ext } = this;
     const start = Date.now();
@@ -89,7 +89,7 @@ export class CaptureService {
     const watch = watchForSleep();
     const scanMode = await this.checkPlate(options, isCancelled).finally(watch.end);
     if (isCancelled()) throw new CaptureFailure(code.userCancelled);
-    // By the time the phone wakes somebody may have a hand in the printer.
+    // When the phone wakes, somebody may have a hand in the printer.
     if (watch.hasSlept) throw new CaptureFailure(code.deviceUnavailable, { i18nKey: ORDER_LAPSED });
     assertFree(ext);
     const session = runAlone(ext, TAG, (signal) => this.takePicture(scanMode, options, signal));
@@ -104,7 +104,7 @@ export class CaptureService {
     return { success: true, code: code.success, blob: picture };
   }
 
-  /** Answers how it is scanned. */
+  /** Answers the mode in which the plate is scanned. */
   private async checkPlate(options: CaptureOptions, isCancelled: () => boolean): Promise<BoardScanMode> {
     const { ext } = this;
     await assertReady(ext, isCancelled);
@@ -133,14 +133,14 @@ export class CaptureService {
       const scan = () => this.scan(scanMode, !isDtg, signal);
       const picture = await withMeasureMode(ext, signal, scan, () => this.park(signal));
       const shown = isDtg ? await rotateForDtg(ext, picture) : picture;
-      // The plate was still on its way out.
+      // The capture may have been cancelled while the plate was still moving out.
       signal.throwIfAborted();
-      // Else it would count for the print that is prepared, such as one on a bottle.
+      // The project may have got another mode, such as a print on a bottle, for which this height must not count.
       if ((ext.currentModeData.mode || 'UV_PRINT') !== processingMode)
         ext.deviceControl.clearLiftHeightData();
       return shown;
     } catch (error) {
-      // Somebody may have reached into the printer since.
+      // Somebody may have reached into the printer since, so the height no longer counts.
       ext.deviceControl.clearLiftHeightData();
       throw error;
     } finally {
@@ -155,7 +155,7 @@ export class CaptureService {
     this.ext.emitExtMsg('ext:cisScan:step', { step });
   }
 
-  /** A head that hasn't found its home goes nowhere else. */
+  /** A head that hasn't found its home must not be moved anywhere else. */
   private async home(signal: AbortSignal): Promise<void> {
     const { deviceControl } = this.ext;
     this.emitCisStep(CisScanStep.HOMING);
@@ -168,7 +168,7 @@ export class CaptureService {
   private async park(signal: AbortSignal): Promise<void> {
     const { ext } = this;
     try {
-      // Raised, it would draw what lies on it under the head.
+      // A raised plate would drag what lies on it along under the head.
       await absoluteMoveAndWait(ext, { z: Z_ZERO }, signal);
       await absoluteMoveAndWait(ext, { y: PARKED_Y, f: motionSpeedLimits.LIMIT_SPEED_2400 }, signal);
     } catch (error) {
@@ -190,7 +190,7 @@ export class CaptureService {
     return picture;
   }
 
-  /** Each picture has a file of its own: the native screens keep the last one open. */
+  /** Each picture gets a file of its own, as the native screens keep the last one open. */
   private async save(picture: Blob): Promise<string> {
     const { ext } = this;
     const folder = ext.previewPath.replace(/\/+$/, '');
@@ -221,7 +221,9 @@ export class CaptureService {
     };
   }
 
-  /** Ends what would have the head move on, by default whatever that is for. Answers whether there was any. */
+  /**
+   * Cancels everything that would still move the head, or only the runs of one kind. Answers whether a run was under way.
+   */
   withdraw(kind?: string): boolean {
     const { ext } = this;
     const wasRunning = cancelRun(ext, kind);
@@ -231,8 +233,8 @@ export class CaptureService {
   }
 
   /**
-   * Ends whatever has the head scan, also the measurement ahead of a print. Answers whether a capture was running, once
-   * the printer has come to rest, and fails when it has not confirmed the stop.
+   * Ends every scan, also the measurement before a print. Waits until the printer has come to rest, and answers whether a
+   * capture was running. Fails when the printer has not confirmed the stop.
    */
   async cancelScan(): Promise<boolean> {
     const { ext, session } = this;
@@ -240,14 +242,16 @@ export class CaptureService {
     const isAtWork = isHeadAtWork(ext) || ext.runs.isUnderWay();
     const wasRunning = this.withdraw(TAG);
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
-    // Whoever closes a screen whose scan was refused for a print would hold that print while it rests.
+    // A screen whose scan was refused because of a print also calls this when it is closed. That must not stop the print
+    // while it rests.
     const isPrintAtRest = !isAtWork && isAtPrint(ext);
-    // A session whose printer keeps silent takes several times as long.
+    // The stop fails sooner than the session, which takes several times as long when the printer is silent.
     const road = await stopByMode(ext, TAG, isPrintAtRest ? [] : atRest).catch(() =>
       isAtWork ? failToStop(ext) : undefined,
     );
     if (wasRunning) await session?.catch(() => undefined);
-    // It may have answered and go on all the same. Its own report comes by the silent road.
+    // The printer may have answered and go on all the same. After an answer through the cloud, the LAN is silent and can't
+    // report that.
     for (const mode of scanning) {
       if (road !== 'cloud' && !(await leavesOff(ext, (current) => current !== mode))) failToStop(ext);
     }

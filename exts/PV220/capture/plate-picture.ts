@@ -22,18 +22,18 @@ async function redraw(part: ImageBitmap, isTurned = false): Promise<Blob> {
   return picture;
 }
 
-/** The plate for textiles lies in the printer the other way round. */
+/** The plate for textiles lies in the printer the other way round, so its picture is turned. */
 export async function rotateForDtg(ext: UvPrinter, picture: Blob): Promise<Blob> {
   try {
     return await redraw(await createImageBitmap(picture), true);
   } catch (error) {
-    // Behind an unturned one the design would be printed at the other end of the garment.
+    // With a picture that isn't turned, the design would be printed at the other end of the garment.
     ext.logError('[pv220][capture] DTG rotate failed', error);
     throw new CaptureFailure(CAPTURE_BACKGROUND_CODE.cisScanFailed);
   }
 }
 
-/** Without what the picture shows around its plate. */
+/** Cuts off what the picture shows around the plate. */
 async function cropToPlate(picture: Blob, scanMode: BoardScanMode): Promise<Blob> {
   const frame = plateFrames[scanMode];
   const whole = await createImageBitmap(picture);
@@ -45,7 +45,7 @@ async function cropToPlate(picture: Blob, scanMode: BoardScanMode): Promise<Blob
   return redraw(await createImageBitmap(picture, edge, edge, width - 2 * edge, height - 2 * edge));
 }
 
-/** Lays the plate under the design, where it lies in the printer. Answers the address of its picture. */
+/** Shows the plate under the design, where it lies in the printer. Answers the address of its picture. */
 export async function showBehindDesign(
   ext: UvPrinter,
   picture: Blob,

@@ -30,7 +30,7 @@ export type CleanedPrinter = UvPrinter & {
   readonly services: { readonly nozzle: Pick<NozzleInspectionService, 'isRunning'> };
 };
 
-/** The kind of a run that only cleans: it needs no LAN to its end. */
+/** The kind of a run that only cleans. It goes on when the LAN is lost. */
 export const CLEANING = 'cleaning';
 export const careAndMove = { does: ['care', 'move'], waits: true } as const;
 const TAG = '[pv220][clean]';
@@ -38,16 +38,16 @@ const NOT_BEGUN = 'device.pv220.cleaning_start_failed';
 const FAILED = 'device.pv220.cleaning_failed';
 const CLOSE_LID = 'device.pv220.close_lid_to_process';
 
-/** Behind one step of a run the printer's word that it rests may still be on its way. */
+/** After a step of a run, the printer's report that it rests may still be on its way. */
 const REST_MS = 1000;
 
 /** These fill the heads for the first time. */
 const longKinds: readonly CleanKind[] = [CleanKind.INITIALIZATION, CleanKind.INITIAL_INK];
 
 interface Refusal {
-  /** Of its text. */
+  /** The key of the text. */
   key?: string;
-  /** In place of the key's. */
+  /** Shown instead of the key's text. */
   text?: string;
   args?: Record<string, unknown>;
 }
@@ -56,7 +56,7 @@ interface Refusal {
 export class CleanService {
   constructor(private readonly ext: CleanedPrinter) {}
 
-  /** Answers why it can't be done. Only a printer that can't be asked at all is a failure. */
+  /** Answers why the heads can't be cleaned. Fails only when the printer can't be asked at all. */
   async run(order: CleanOrder): Promise<CleanResult> {
     const { ext } = this;
     if (order.action === CleanKind.NOZZLE) {
@@ -72,11 +72,11 @@ export class CleanService {
     if (isCancelled()) return this.refuse({ key: NOT_BEGUN });
     const busy = this.findBusy(order);
     if (busy) return this.refuse(busy);
-    // As a part of another run it ends with that.
+    // This cleaning is part of another run, and ends with it.
     if (ext.runs.isUnderWay()) return this.cleanUnlessFaulty(order);
     const clean = ({ signal }: MachineRun) => this.cleanUnlessFaulty({ signal, ...order });
     return ext.runs.during(CLEANING, clean, careAndMove).catch((error) => {
-      // Stopped before its turn has come.
+      // The cleaning was cancelled before its turn came.
       if (!isCancellation(error)) throw error;
       return this.refuse({ key: NOT_BEGUN });
     });
@@ -85,7 +85,7 @@ export class CleanService {
   private async cleanUnlessFaulty(order: CleanOrder): Promise<CleanResult> {
     const { ext } = this;
     const refusal = await this.findFault(order);
-    // Questions that a lost printer leaves open are no faults of its own.
+    // Questions without an answer are no faults when the link is lost.
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     if (refusal) return this.refuse(refusal);
     const { action, head, signal } = order;
@@ -93,7 +93,7 @@ export class CleanService {
     try {
       if (!order.skipZReset) {
         if (!(await this.resetZAxisBeforeClean(signal))) return this.refuse({ key: NOT_BEGUN });
-        // A hand may have come in meanwhile.
+        // Somebody may have opened the lid meanwhile.
         if (ext.deviceInfo.lid === true) return this.refuse({ key: CLOSE_LID });
       }
       const failure = await this.clean(order);
@@ -108,7 +108,7 @@ export class CleanService {
     return { success: false, reason, ...(args && { reasonArgs: args }) };
   }
 
-  /** The app's own measurements and calibrations keep the printer busy themselves. */
+  /** The app's own measurements and calibrations make the printer report that it is busy. */
   private get isInSession(): boolean {
     return this.ext.inCalibrationSession || this.ext.inMeasureSession;
   }
@@ -143,7 +143,7 @@ export class CleanService {
     return { key: CLOSE_LID };
   }
 
-  /** A head that has not risen would be dragged over what lies on the plate. */
+  /** If the plate isn't lowered, the head is dragged over what lies on it. */
   async resetZAxisBeforeClean(signal?: AbortSignal): Promise<boolean> {
     const { ext } = this;
     try {
@@ -155,7 +155,7 @@ export class CleanService {
     }
   }
 
-  /** Answers the key of why it has failed. */
+  /** Answers the key of the reason when the cleaning has failed. */
   private async clean({ action, head, signal }: CleanOrder): Promise<string | undefined> {
     const { ext } = this;
     const ms = longKinds.includes(action) ? FIRST_FILL_MS : CLEAN_MS;

@@ -1,6 +1,6 @@
 import type { UvPrinter } from '../uv-printer';
 
-/** The native screens show the text as it comes. */
+/** Answers a finished text, as the native screens show it unchanged. */
 export const formatFailureReason = (
   { formatMsg }: Pick<UvPrinter, 'formatMsg'>,
   key: string,

@@ -1,7 +1,7 @@
 import { HeadSelector, UvSku } from '../model/hardware';
 
 export type HeadNumber = 1 | 2;
-/** As the native screens name them. */
+/** The names that the native screens use. */
 export type GuideHead = `head${HeadNumber}`;
 
 /** The heads that a printer has. */
@@ -12,7 +12,7 @@ export const guideHeadsOf = (sku: unknown): GuideHead[] =>
 
 export const numberOf = (head: GuideHead): HeadNumber => (head === 'head1' ? 1 : 2);
 
-/** One order is for one head or for both. */
+/** An order is for a single head or for both. */
 export function selectorOf(heads: readonly GuideHead[]): HeadSelector {
   const [only, ...others] = heads;
   return only && !others.length ? numberOf(only) : HeadSelector.ALL;

@@ -5,9 +5,9 @@ import type { CleanKind, HeadSelector } from '../model/hardware';
 export interface CleanOrder {
   action: CleanKind;
   head: HeadSelector;
-  /** A part of something larger that the app does with the printer. */
+  /** The cleaning is part of a larger run of the app. */
   internal?: boolean;
-  /** Of that: behind its abort no cleaning begins. */
+  /** The signal of that run. After its abort no cleaning begins. */
   signal?: AbortSignal;
   skipZReset?: boolean;
 }
@@ -18,14 +18,14 @@ export type GuidedPrinter = InspectedPrinter & {
   cleanPrintHead(order: CleanOrder): Promise<{ success: boolean; reason?: string }>;
 };
 
-/** A long task of the guide. `onPhase` tells the native screens what it is at. */
+/** A long task of the guide. `onPhase` tells the native screens which phase begins. */
 export interface GuideTask<Phase extends string> {
   ext: GuidedPrinter;
   signal: AbortSignal;
   onPhase(phase: Phase): void;
 }
 
-/** Fails with what the cleaning says for the user. */
+/** Fails with the reason that the cleaning gives for the user. */
 export async function cleanForGuide(
   { ext, signal }: GuideTask<never>,
   order: Omit<CleanOrder, 'internal'>,

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Ahead of the first one the plate is lowered. */
+/** The plate is lowered before the first switch. */
 function roadsOf([lowering, ...switches]: string[]) {
   if (lowering) expect(lowering).toContain('{"z":0}');
   return switches.map((order) => JSON.parse(order.split(' ')[1]!).inkRoad);

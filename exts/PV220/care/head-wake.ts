@@ -23,8 +23,8 @@ export type HeadWakeResult = { success: true } | { success: false; reason: strin
 
 const TAG = '[pv220][moisturizing]';
 /**
- * Ink has to take the place of the moisturizing liquid, or the other way round: that takes about three minutes. The native
- * screens wait for both heads twice as long as this.
+ * Ink has to replace the moisturizing liquid, or the other way round, which takes about three minutes. For both heads, the
+ * native screens wait twice as long as this.
  */
 const SWITCH_MS = 300_000;
 
@@ -35,7 +35,7 @@ const failureKeys: Readonly<Record<MoisturizingSwitch, string>> = {
 
 /** Puts heads to sleep in their moisturizing liquid, and wakes them. */
 export class HeadWakeService {
-  /** Heads are on their way to sleep, one after the other, which takes minutes. */
+  /** True while heads are put to sleep one after the other, which takes minutes. */
   isParking = false;
 
   constructor(private readonly ext: UvPrinter) {}
@@ -49,7 +49,7 @@ export class HeadWakeService {
       this.isParking = switchStatus === MoisturizingSwitch.SLEEP;
       return this.switchHeads(head, switchStatus, run).finally(() => {
         this.isParking = false;
-        // All screens show which heads sleep, and what is left of their liquid.
+        // All screens show which heads sleep, and how much liquid is left.
         void initUVDeviceInfo(ext);
       });
     };
@@ -68,7 +68,7 @@ export class HeadWakeService {
     ext.logInfo(`${TAG} start`, { head, roads, switchStatus });
     try {
       if (!roads.length) throw new Error('the printer has no such head');
-      // As for a cleaning they leave their place, and a picture may have left the plate up.
+      // As for a cleaning, the heads leave their place, and a capture may have left the plate up.
       await absoluteMoveAndWait(ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 }, signal);
       for (const road of roads) await this.switchRoad(road, switchStatus, signal);
       return { success: true };
@@ -79,7 +79,7 @@ export class HeadWakeService {
     }
   }
 
-  /** In a key or, for the ink, in a text. */
+  /** Answers a key or, for the ink, a text. */
   private async findRefusal(
     head: HeadSelector,
     roads: readonly HeadNumber[],
@@ -104,7 +104,7 @@ export class HeadWakeService {
   ): Promise<void> {
     const { ext } = this;
     signal.throwIfAborted();
-    // Since the checks, or while the other head was switched.
+    // The lid may have been opened since the checks, or while the other head was switched.
     if (ext.deviceInfo.lid === true) throw new Error('the lid was opened');
     const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms: SWITCH_MS, work: 'Clean' }, () =>
       ext.apis!.switchMoisturizingInk({ data: { inkRoad, switchStatus } }),

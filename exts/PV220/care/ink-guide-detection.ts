@@ -18,12 +18,12 @@ async function findInkFault(ext: UvPrinter): Promise<string | undefined> {
   const { formatMsg, deviceInfo } = ext;
   const { inkRoad1 = [], inkRoad2 = [] } = await readInkSupply(ext);
   const summary = buildInkGuideSummary(formatMsg, deviceInfo.sku, inkRoad1, inkRoad2);
-  // The summary passes over a road that tells nothing; here it must not count as filled.
+  // The summary ignores a road without an answer. Here such a road must not count as filled.
   const isTold = headsOf(deviceInfo.sku).every((head) => (head === 1 ? inkRoad1 : inkRoad2).length);
   return summary ?? (isTold ? undefined : 'device.pv220.ink_not_in_place');
 }
 
-/** The answer may have got lost while the printer was connected. */
+/** Asks again if nothing is known: the answer may have got lost when the printer connected. */
 async function findLiquidFault(ext: UvPrinter): Promise<string | undefined> {
   const { moisturizing, sku } = ext.deviceInfo;
   const tanks = moisturizing ?? (await readMaintenanceTanks(ext)).moisturizing;
@@ -45,7 +45,7 @@ const finders: Readonly<Record<DetectionKey, (ext: UvPrinter) => Promise<string 
   filter: findFilterFault,
 };
 
-/** What a printer needs before its first ink runs. */
+/** What a printer needs before it is filled with ink for the first time. */
 export async function detectSupplies(ext: UvPrinter): Promise<{ items: DetectionItem[]; allPass: boolean }> {
   const items = await Promise.all(
     Object.entries(finders).map(async ([key, find]): Promise<DetectionItem> => {

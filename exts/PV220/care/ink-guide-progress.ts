@@ -14,11 +14,11 @@ export const InkGuideStep = {
 } as const;
 export type InkGuideStep = ValueOf<typeof InkGuideStep>;
 
-/** How far the guide has come. The printer keeps it, so that any phone can go on. */
+/** How far the guide has come. The printer stores this, so that any phone can go on. */
 export class InkGuideProgressStore {
   constructor(private readonly ext: Pick<UvPrinter, 'deviceInfo' | 'setDeviceConfig'>) {}
 
-  /** Where the guide opens. A finished one shows its last screen. */
+  /** The step with which the guide opens. A finished guide shows its last screen. */
   get step(): InkGuideStep {
     const step = Math.trunc(Number(this.ext.deviceInfo.guideStep ?? 0));
     if (Number.isNaN(step)) return InkGuideStep.Detection;
@@ -32,7 +32,7 @@ export class InkGuideProgressStore {
     return this.store(INK_GUIDE_DONE_STEP);
   }
 
-  /** For one lost answer the user would have to repeat minutes of pumping, which costs liquid. */
+  /** After a single lost answer the user would have to repeat minutes of pumping, which costs liquid. */
   private store(guideStep: number): Promise<void> {
     return askTwice(() => this.ext.setDeviceConfig({ guideStep }));
   }

@@ -17,7 +17,7 @@ function createGuide() {
   Object.assign(ext, { cleanPrintHead });
   const headTemp = { isOverheatedNow: async () => false };
   Object.defineProperty(ext, 'services', { value: { headTemp, nozzle: new NozzleInspectionService(ext) } });
-  /** Since the last question. */
+  /** The messages since the last call. */
   const messages = () => printer.told.mock.calls.splice(0).map(([type, payload]) => [type, payload]);
   return { ...printer, ext, cleanPrintHead, stored, pumped, messages, guide: new InkGuideService(ext) };
 }
@@ -126,7 +126,7 @@ test.each(['Clean', 'Upgrade', 'Initial'])(
     const parked = guide.parkPrintHead();
     await vi.advanceTimersByTimeAsync(1000);
     expect([await parked, orders]).toEqual([{ success: false, reason: 'DEVICE_BUSY' }, []]);
-    // It has ended, and its report is just coming.
+    // The other mode has ended, and the report of that is just arriving.
     const started = guide.startWhiteInkCycle(false);
     ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
     expect(await started).toEqual({ accepted: true });

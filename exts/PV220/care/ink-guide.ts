@@ -19,7 +19,7 @@ const TAG = '[pv220][ink-guide]';
 const MOTION_FAILED = 'device.pv220.remove_print_head_failed';
 const NEEDLE_BREAK_MAX_RETRIES = 2;
 
-/** Of failures that bear no code of their own. */
+/** For failures that have no code. */
 const failureKeys: Readonly<Record<Operation, string>> = {
   whiteInkCycle: 'device.pv220.guide.white_ink_cycle_failed',
   needleBreak: MOTION_FAILED,
@@ -27,18 +27,18 @@ const failureKeys: Readonly<Record<Operation, string>> = {
 
 const startChecks: readonly Check[] = [isInLan, isFree];
 
-/** Takes a printer from its box to its first ink, together with the native screens. */
+/** Leads the user from the unpacked printer to its first ink, together with the native screens. */
 export class InkGuideService {
   readonly store: InkGuideProgressStore;
   private retryCount = 0;
-  /** Those of the present try; all of them before there was one. */
+  /** The heads of the present try. Empty before the first one, which is for all heads. */
   private currentHeads: GuideHead[] = [];
 
   constructor(private readonly ext: GuidedPrinter) {
     this.store = new InkGuideProgressStore(ext);
   }
 
-  /** Fails for a printer that doesn't tell it: its first ink need not be ahead. */
+  /** Fails when the printer doesn't tell its step, as it may have got its first ink long ago. */
   async restore(): Promise<InkGuideStep> {
     await requireSettings(this.ext, { anew: true, needed: 'guideStep' });
     const { step } = this.store;
@@ -55,7 +55,7 @@ export class InkGuideService {
     return detection;
   }
 
-  /** Ends when the head is out of the way of a hand. */
+  /** Ends when the head is out of the way of the user's hands. */
   async parkPrintHead(): Promise<{ success: boolean; reason?: string }> {
     const { ext } = this;
     const refusal = await refusalToStart(ext, TAG, [isFree]);
@@ -64,7 +64,7 @@ export class InkGuideService {
     return end.success ? end : { success: false, reason: end.code };
   }
 
-  /** How a started task goes on and ends is told by messages. */
+  /** Messages tell how a started task goes on and ends. */
   private async start(
     op: Operation,
     checks: readonly Check[],
@@ -78,7 +78,7 @@ export class InkGuideService {
     };
     const begin = async () => {
       const end = await runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true });
-      // A print may find something else on the plate.
+      // At the next print, something else may lie on the plate.
       ext.height.forget();
       ext.emitExtMsg('ext:inkGuide:result', { op, ...end });
     };
@@ -98,11 +98,11 @@ export class InkGuideService {
     });
   }
 
-  /** Answers also for a printer that can't be reached: the guide goes on without it. */
+  /** Also accepts when the printer can't be reached, as the guide goes on without it. */
   private async skipWhiteInkCycle(): Promise<StartAck> {
     const { ext, store } = this;
     const logFailure = (error: unknown) => ext.logError(`${TAG} white ink cycle skip`, error);
-    // The lid may be opened while the first one waits.
+    // The lid is checked last, as it may be opened while `isFree` waits.
     if (!(await isFree(ext)) && !ext.deviceInfo.lid) {
       void ext.apis?.inkStackHeadCover({ data: { action: 'seal' } }).catch(logFailure);
     }
@@ -111,7 +111,7 @@ export class InkGuideService {
     return { accepted: true };
   }
 
-  // The pattern that the user judges by eye. Another try is for the heads that he has found wanting.
+  // The pattern that the user judges by eye. Another try is only for the heads in which he has found a fault.
 
   getRetryCount(): number {
     return this.retryCount;
@@ -148,7 +148,7 @@ export class InkGuideService {
     this.currentHeads = [];
   }
 
-  /** The guide is left, the link is lost, or the printer has stopped by itself. */
+  /** To be called when the user leaves the guide, the link is lost, or the printer has stopped by itself. */
   invalidate(): void {
     const { ext } = this;
     cancelRun(ext, TAG);

@@ -10,7 +10,7 @@ const keys: Readonly<Record<HeadNumber, { low: string; missing: string }>> = {
   2: { low: 'device.pv220.5125.content', missing: 'device.pv220.5129.content' },
 };
 
-/** Each head has a cartridge of its own. Answers what is wrong with the first one that keeps its head from work. */
+/** Each head has a cartridge of its own. Answers what is wrong with the first one that keeps its head from working. */
 export function moisturizingFault(
   tanks: readonly (PlainRecord | undefined)[] | undefined,
   heads: readonly HeadNumber[],
@@ -23,7 +23,10 @@ export function moisturizingFault(
   return undefined;
 }
 
-/** The same for heads that are to sleep in it. What is left of it will do, and so does a printer that tells nothing. */
+/**
+ * As `moisturizingFault`, for heads that are to sleep in the liquid. A low level is enough for that, and an unknown one is
+ * accepted.
+ */
 export function missingLiquid(
   tanks: readonly (PlainRecord | undefined)[] | undefined,
   heads: readonly HeadNumber[],

@@ -28,7 +28,7 @@ const hasLargePlate: Check = async (ext) => {
   return areDoorsOpen(peripherals) ? undefined : 'device.pv220.please_open_doors_before_nozzle';
 };
 
-/** What is asked of the printer ahead of a pattern for these heads. */
+/** What is checked before the pattern is printed for these heads. */
 export const needleBreakChecks = (heads: readonly GuideHead[]): readonly Check[] => [
   async (ext) => ((await isLidOpen(ext)) ? CLOSE_LID : undefined),
   findWasteFault,
@@ -44,7 +44,7 @@ const chartOf = (head: GuideHead, sku: unknown, attempt: number): string => {
 
 export interface NeedleBreakTask extends GuideTask<'cleaning' | 'printing'> {
   heads: readonly GuideHead[];
-  /** From 1 on; each has a place of its own on the plate. */
+  /** Counts from 1. Each attempt has a place of its own on the plate. */
   attempt: number;
 }
 
@@ -54,10 +54,10 @@ export async function printNeedleBreak(task: NeedleBreakTask): Promise<void> {
   const head = selectorOf(heads);
   onPhase('cleaning');
   await withCalibrationMode(ext, signal, async () => {
-    // The last pattern, or a scan that was stopped, has left the plate up at the heads.
+    // The last pattern, or a scan that was stopped, may have left the plate up at the heads.
     await absoluteMoveAndWait(ext, { z: Z_ZERO }, signal);
     await absoluteMoveAndWait(ext, { y: 0, f: Y_SPEED }, signal);
-    // Stopped while the mechanics came to rest.
+    // The task may have been cancelled while the mechanics came to rest.
     signal.throwIfAborted();
     await setInkStackHeadCover(ext);
     await unlessAborted(sleep(AFTER_SEALING_MS), signal);
@@ -66,7 +66,8 @@ export async function printNeedleBreak(task: NeedleBreakTask): Promise<void> {
     const overrideFiles = heads.map((each) => chartOf(each, ext.deviceInfo.sku, attempt));
     ext.logInfo('[pv220][ink-guide] needle-break print', { heads, head, position: attempt, overrideFiles });
     onPhase('printing');
-    // It measures the plate each time: who has looked at the last pattern may have left something there.
+    // The inspection measures the plate each time: the user may have left something there when he looked at the last
+    // pattern.
     const { success, cancelled, reason } = await ext.services.nozzle.run({
       head,
       plate: 'big',

@@ -11,17 +11,17 @@ import { guideHeadsOf, selectorOf } from './guide-heads';
 import { cleanForGuide, type GuideTask } from './guided-printer';
 
 export const WHITE_INK_CYCLE_MS = 90_000;
-/** With the cleaning that a garment head needs first. */
+/** Includes the cleaning that a garment head needs first. */
 const GARMENT_BUDGET_MS = 230_000;
 
-/** Where white ink runs; 0 stands for both roads. */
+/** The ink road that holds white ink; 0 stands for both. */
 const whiteInkRoads: Readonly<Record<UvSku, number>> = {
   [UvSku.SINGLE_UV]: 1,
   [UvSku.DOUBLE_UV]: 0,
   [UvSku.DOUBLE_UV_DTG]: 0,
 };
 
-/** White ink settles in its road until it is pumped around. */
+/** Pumps the white ink around, as it settles in its road. */
 export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cycling'>): Promise<void> {
   const { ext, signal, onPhase } = task;
   const { sku = UvSku.SINGLE_UV } = ext.deviceInfo;
@@ -40,13 +40,13 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   const late = new LateWork(isPumping, { countOrders: () => ext.turns.count, hasSteps: true });
   const orders = new StoppableOrders(late);
   try {
-    // The printer may answer at once or when the pump has stopped.
+    // The printer may answer at once, or only when the pump has stopped.
     const begun = orders.send(() => ext.apis!.whiteInkCycle({ data }));
     const cycle = [begun, sleep(WHITE_INK_CYCLE_MS), budget];
     await unlessAborted(Promise.all(cycle), signal);
   } catch (error) {
     const stopPump = () => haltHead(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
-    // It would run for the rest of its time, and no other tap ends it.
+    // Otherwise the pump would run for the rest of its time, and nothing else could stop it.
     await orders.cancel(() => endForUser(ext, stopPump));
     throw error;
   }

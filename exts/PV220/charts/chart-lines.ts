@@ -12,7 +12,7 @@ export interface ChartLine {
 const THIN = 0.3;
 const range = (count: number) => Array.from({ length: count }, (_, at) => at);
 
-/** With its inks. */
+/** A head that can print charts. */
 export type ChartHead = 'uv1' | 'uv2' | 'dtg';
 const inksOf: Readonly<Record<ChartHead, readonly Ink[]>> = {
   uv1: ['C', 'M', 'Y', 'K', 'V', 'W'],
@@ -23,7 +23,10 @@ const STAIRS = 16;
 const STAIR = { width: 4, height: 1.5 };
 const ROW_HEIGHT = 30;
 
-/** A staircase for each ink, in which a blocked nozzle leaves a gap. The lines of another head or try would fill it. */
+/**
+ * A staircase for each ink, in which a blocked nozzle leaves a gap. Each head and each try has a row of its own, as other
+ * lines would fill the gap.
+ */
 export function nozzleLines(head: ChartHead, position: number): ChartLine[] {
   const row = 2 * (position - 1) + Number(head !== 'uv1');
   return inksOf[head].flatMap((ink, column) =>
@@ -60,12 +63,12 @@ export function plateLines({ width, height }: { width: number; height: number })
   );
 }
 
-/** What the user reads off lies between -10 and 10. */
+/** The user's readings lie between -10 and 10. */
 const READINGS = 21;
 const TICK = 8;
 const PITCH = { first: 5, second: 5.05 };
 
-/** A scale by each head. Their ticks meet at the number by which the second one is off. */
+/** One scale for each head. Their ticks meet at the number by which the second head is off. */
 export function dualHeadLines(axis: 'x' | 'y'): ChartLine[] {
   const middle = { x: 165, y: 210 };
   const scales = [

@@ -10,7 +10,7 @@ import {
 } from './chart-lines';
 import { type Ink, inkPixels } from './ink-pixels';
 
-/** What the printer prints to be calibrated by; lengths in mm. */
+/** The charts for calibrating the printer; lengths in mm. */
 const charts: Readonly<Record<string, () => ChartLine[]>> = {
   'printhead-y-axis-cis': printheadLines,
   'small-board-cis': () => plateLines({ width: 330, height: 122 }),
@@ -31,12 +31,12 @@ export function needleBreakChart(head: ChartHead, position: number): string {
 
 export const isChart = (name: string): boolean => Object.hasOwn(charts, name);
 
-/** Without a grating the printer finds its places by its motor's steps. */
+/** Without a grating, the printer finds its places by the steps of its motor. */
 export function drawChart(name: string, { isGratingless = false } = {}): Blob {
   return packLines(charts[name]!(), isGratingless, name.startsWith('dtg'));
 }
 
-/** By its layer the printer knows which UV head has an ink. The process colours share one. */
+/** The layer tells the printer which UV head has an ink. The process colours share one layer. */
 const layerOf = (ink: Ink): string => (/^[CMYK]$/.test(ink) ? 'C' : ink);
 
 /** The printer's own form of a print: each line is one pixel of ink, as large as the line. */

@@ -9,7 +9,7 @@ import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 import { isSwitchedOff, readSwitch } from './developer-switches';
 
-/** Belongs beside each refusal of a busy printer: the phone that has begun its mode may be gone. */
+/** To be called with each refusal because of a busy printer: the phone that has begun the printer's mode may be gone. */
 export function offerToEndMode(ext: UvPrinter): void {
   const { currentDeviceMode: mode = '' } = ext.deviceInfo;
   const isDue = () => ext.deviceInfo.currentDeviceMode === mode;
@@ -24,11 +24,11 @@ const printModes: readonly unknown[] = [
   UvDeviceState.WORK_DRYING,
 ];
 
-/** It makes a print ready, or tells of a moment without work between two of its steps. */
+/** The printer prepares a print, or reports that it is idle for a moment between two steps of one. */
 function isAboutToPrint({ deviceInfo, taskQueue, modeWatch }: Omit<Occupied, 'apis' | 'firmware'>): boolean {
   const { currentDeviceMode, currentStatus = '' } = deviceInfo;
   if (currentDeviceMode === UvDeviceState.IDLE && taskQueue.begunTask) {
-    // Its end may have got lost: by the next tap the queue has told it.
+    // The report of the print's end may have got lost. Reading the queue now corrects that before the next tap.
     void taskQueue.updateTaskData();
     return true;
   }
@@ -39,15 +39,17 @@ function isAboutToPrint({ deviceInfo, taskQueue, modeWatch }: Omit<Occupied, 'ap
 
 type Printing = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'modeWatch' | 'inCalibrationSession'>;
 
-/** A printer may tell of the charts of this app's calibration as of a print; they are no tasks. */
+/** The printer may report the charts of this app's calibration as a print, but they are no tasks. */
 const isAtChart = ({ inCalibrationSession, taskQueue }: Printing): boolean =>
   inCalibrationSession && taskQueue.deviceProTasks.length === 0;
 
-/** Whoever has begun the print. */
+/** Whether the printer is printing, whoever has begun that. */
 export const isAtPrint = (ext: Printing): boolean =>
   (printModes.includes(ext.deviceInfo.currentDeviceMode) && !isAtChart(ext)) || isAboutToPrint(ext);
 
-/** The printer's mode, and what this app is about to have it do: of that the printer tells only when it begins. */
+/**
+ * Depends on the printer's mode, and on what this app is about to have it do: the printer reports that only when it begins.
+ */
 function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {
   const { deviceInfo, taskQueue, firmware } = ext;
   const keys = uvBusyMessages[action];
@@ -56,23 +58,26 @@ function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {
   const isPrintDue = taskQueue.isBringingPrint || isAboutToPrint(ext);
   const due = isPrintDue ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
   const reported = ownEntry(keys, mode);
-  // It may rest, and its word of that be lost: by the next tap it has told again.
+  // The printer may be at rest, and its report of that be lost. Asking now corrects that before the next tap.
   if (reported) void ext.apis?.syncDeviceState().catch(() => undefined);
   return reported ?? ownEntry(keys, due);
 }
 
-/** For who needs the printer for several orders. Belongs ahead of its own run. */
+/** For tasks that need the printer for several orders. To be called before the task begins its own run. */
 export const findOccupiedKey = (ext: UvPrinter, action: UvDeviceAction): string | undefined =>
   findBusyKey(ext, action) ?? (ext.runs.isUnderWay() ? 'device.pv220.task_running_wait' : undefined);
 
-/** Why the action can't be done now, for who is about to refuse it. */
+/**
+ * Why the action can't be done now. To be called only for an action that is refused then, as it may offer the user to end
+ * the printer's mode.
+ */
 export function findBusyKey(ext: UvPrinter, action: UvDeviceAction): string | undefined {
   const key = busyKeyOf(ext, action);
   if (key) offerToEndMode(ext);
   return key;
 }
 
-/** The same as a text. Nothing when the action is allowed. */
+/** As `findBusyKey`, but answers a text, and offers nothing. Null when the action is allowed. */
 export function findBusyText(
   ext: Occupied & Pick<UvPrinter, 'formatMsg'>,
   action: UvDeviceAction,
@@ -81,7 +86,7 @@ export function findBusyText(
   return key ? ext.formatMsg(key) || key : null;
 }
 
-/** Whether its state allows the action. A refusal is shown, unless the native screens do so. */
+/** Whether the printer's state allows the action. If not, the user is told, unless the native screens do that. */
 export function isAllowed(
   ext: Occupied & Pick<UvPrinter, 'isKwsService' | 'formatMsg' | 'ui' | 'logInfo'>,
   action: UvDeviceAction,
@@ -116,7 +121,7 @@ export function isAvailable(
   action?: UvDeviceAction,
 ): boolean {
   if (ext.isDeviceDisconnected()) return false;
-  // The app's own measurements and calibrations keep the printer busy themselves.
+  // The app's own measurements and calibrations make the printer report that it is busy.
   const isInSession = ext.inMeasureSession || ext.inCalibrationSession;
   if (isInSession && !prints.includes(action)) return true;
   if (!action || isSwitchedOff('IGNORE_OCCUPIED') || ignoredActions().includes(action)) return true;

@@ -1,7 +1,7 @@
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { MotionResult } from '../uv-printer';
 
-/** The printer as the checks ahead of a print see it. */
+/** The printer as the checks before a print need it. */
 export type CheckedPrinter = PrintingPrinter & {
   readonly deviceControl: {
     homeAllAxes(signal?: AbortSignal): Promise<MotionResult>;
@@ -28,13 +28,13 @@ interface PrintInfo {
   totalPdFileSize?: unknown;
 }
 
-/** What the preparation has found out of the print. */
+/** What the preparation has found out about the print. */
 export const printInfoOf = ({ reactiveData }: Pick<CheckedPrinter, 'reactiveData'>): PrintInfo =>
   (reactiveData.printInfo ?? {}) as PrintInfo;
 
-/** 0 stands for both heads. */
+/** The number of the head that prints; 0 stands for both. */
 export const headTypeOf = (ext: Pick<CheckedPrinter, 'reactiveData'>): number =>
   Number(printInfoOf(ext).headType ?? 0) || 0;
 
-/** The rules log what they have seen. */
+/** The tag with which the rules log what they have seen. */
 export const PRECHECK_TAG = '[PV220_PROCESS_PRECHECK]';

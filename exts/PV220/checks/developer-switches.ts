@@ -10,7 +10,7 @@ export type DeveloperSwitch =
   | 'HEAD_TEMP_HIGH_THRESHOLD'
   | 'HEAD_COOLING_MAX_DURATION_SEC';
 
-/** What is stored under it. A storage that can't be read has nothing. */
+/** The stored value of a switch. Empty when the storage can't be read. */
 export function readSwitch(name: DeveloperSwitch): string {
   try {
     return localStorage.getItem(name) ?? '';

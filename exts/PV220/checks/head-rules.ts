@@ -11,12 +11,12 @@ import {
 import { planHeadProtect } from './plan-head-protect';
 import { currentPrintMode } from './plates';
 
-// What is wrong with the heads: a text for the user, true without one of its own, or nothing.
+// What is wrong with the heads: a text for the user, true for the rule's usual text, or nothing.
 
-/** A head that prints without a break for longer is put to sleep meanwhile. */
+/** A head that has nothing to print for longer than this is put to sleep meanwhile. */
 const SLEEP_SWITCH_DEFAULT_SECONDS = 14_400;
 
-/** The user goes on all the same: counts for one start. */
+/** The user has chosen to print all the same, which counts for one start. */
 function takeOnce(ext: CheckedPrinter, flag: string): boolean {
   if (ext.reactiveData[flag] !== true) return false;
   ext.updateReactiveData(flag, false);
@@ -38,7 +38,7 @@ export async function findAbnormalHead(ext: CheckedPrinter): Promise<string | un
   return name ? ext.formatMsg(key, { name }) || key : undefined;
 }
 
-/** Whether heads have to be woken or put to sleep first. The plan waits for who hears of the refusal. */
+/** Whether heads have to be woken or put to sleep first. The plan is kept for the code that reports the refusal. */
 export async function needsHeadSwitch(ext: CheckedPrinter): Promise<boolean> {
   ext.precheck.headProtectPlan = undefined;
   if (takeOnce(ext, 'suppressHeadProtectCheckOnce')) return false;
@@ -66,7 +66,7 @@ export async function isAnyHeadHot(ext: CheckedPrinter): Promise<boolean> {
   return heads.filter(hasReading).some(({ temp }) => temp >= threshold);
 }
 
-/** The key of what is told while they are too cold. */
+/** The key of the text for heads that are too cold. */
 export async function findColdHead(ext: CheckedPrinter): Promise<string | undefined> {
   if (takeOnce(ext, 'suppressHeadTempCheckOnce')) return undefined;
   if (isSwitchedOff('IGNORE_DETECT_HEAD_TEMP_LOW')) return undefined;

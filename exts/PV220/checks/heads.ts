@@ -18,7 +18,10 @@ import { currentPrintMode } from './plates';
 
 const TAG = '[PV220Heating]';
 
-/** What it tells of its heads now, else what it has told last. They may have cooled since: it is asked twice. */
+/**
+ * The present values of the heads, or else the last known ones. Those may be from warmer heads, so the printer is asked
+ * twice.
+ */
 export async function readPrinterHeadParams(ext: UvPrinter): Promise<PrintHead[]> {
   const { printerHeadParam = [] } = ext.deviceInfo;
   type Answer = { printer_head_param?: PrintHead[] };
@@ -50,7 +53,7 @@ export function getHeadTempHighThreshold(): number {
 export interface HeadTempLowRule {
   modes: readonly string[];
   sku: UvSku;
-  /** Places in the list of heads. */
+  /** Indexes in the list of heads. */
   heads: readonly number[];
   threshold: number;
   key: string;
@@ -78,7 +81,7 @@ export const headTempLowRules: readonly HeadTempLowRule[] = [
 export const headTempLowRuleOf = (mode: string, sku: unknown): HeadTempLowRule | undefined =>
   headTempLowRules.find((rule) => rule.sku === sku && rule.modes.includes(mode));
 
-/** Those of a rule that the print uses. */
+/** The heads of a rule that the print uses. */
 export function judgedHeads({ heads }: HeadTempLowRule, ext: Parameters<typeof headTypeOf>[0]) {
   const headType = headTypeOf(ext);
   return headType === 1 || headType === 2 ? heads.filter((index) => index === headType - 1) : heads;

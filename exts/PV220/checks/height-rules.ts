@@ -20,32 +20,32 @@ export const isMeasured = ({ deviceControl }: Pick<Measured, 'deviceControl'>): 
   deviceControl.getLiftHeightData()?.is_detect === true;
 
 /**
- * The same for a print that is about to begin. With a door open the plate is within reach: what was measured for a picture
- * may have made room for something taller, though no lid was opened. A roll stays.
+ * Whether the height still counts for a print that is about to begin. Through an open door somebody may have put something
+ * taller on the plate, without opening a lid. A roll stays in place.
  */
 export async function isStillMeasured(ext: Measured): Promise<boolean> {
   const { deviceControl } = ext;
   const known = deviceControl.getLiftHeightData();
   if (!isMeasured(ext) || currentPrintMode(ext) === 'ROLL_MATERIAL') return isMeasured(ext);
   const { front, rear } = readDoors((await readPeripherals(ext)) ?? {});
-  // What was measured meanwhile is newer than the answer.
+  // If the height was measured again meanwhile, it is newer than the answer.
   if ((front || rear) && deviceControl.getLiftHeightData() === known) deviceControl.clearLiftHeightData();
   return isMeasured(ext);
 }
 
 const DOORS_MS = 3000;
 
-/** Belongs behind a picture: no printer reports a door, which may be closed again by the time of the print. */
+/** To be called after a capture. No printer reports its doors, and an opened one may be closed again before the print. */
 export async function watchDoors(ext: Measured): Promise<void> {
   const { known } = ext.height;
   while (known && ext.height.known === known && (await isStillMeasured(ext))) await sleep(DOORS_MS);
 }
 
-/** Its plate must not be moved, also while it is paused. */
+/** The plate of a print must not be moved, also while the print is paused. */
 export const hasPrint = (ext: CheckedPrinter): boolean =>
   ext.taskQueue.deviceProTasks.length > 0 || isPrinting(ext);
 
-/** Ends at once when the user cancels the print, opens the lid or pulls the cable. */
+/** Ends at once when the user cancels the print, the lid is opened or the link is lost. */
 async function runMeasurement<T>(
   ext: CheckedPrinter,
   ordered: AbortSignal,
@@ -61,16 +61,19 @@ async function runMeasurement<T>(
   }
 }
 
-/** A key for what only the failure tells: the printer itself shows an open lid, but nothing of what others were at. */
+/**
+ * Answers a key only for what the user can't see otherwise: the printer itself shows an open lid, but not what other phones
+ * were doing.
+ */
 function reasonOf(error: unknown, ordered: AbortSignal): string | false {
-  // Who has cancelled the print knows why.
+  // A user who has cancelled the print knows the reason.
   if (isCancellation(error)) return !ordered.aborted && INTERRUPTED;
   return error instanceof CalibrationFailure && error.code === OTHER_SCANNED_KEY && error.code;
 }
 
 /**
- * A flat plate: the head goes home first, and then over all of it. Answers true when the height is known, else the reason as
- * a key, or false.
+ * Measures a flat plate: the head goes home first, and then over the whole plate. Answers true when the height is known,
+ * else the key of the reason, or false.
  */
 export async function measureBoard(ext: CheckedPrinter): Promise<boolean | string> {
   if (isMeasured(ext)) return true;
@@ -82,7 +85,7 @@ export async function measureBoard(ext: CheckedPrinter): Promise<boolean | strin
       withMeasureMode(ext, signal, () => findBoardHeight(ext, signal)),
     );
     await waitMeasureFinishSettled(ext);
-    // The lid may have been opened since.
+    // The lid may have been opened since, so that the height no longer counts.
     if (isMeasured(ext)) return true;
   } catch (error) {
     ext.logError(PRECHECK_TAG, 'detectBigBoardHeight failed', failureRecord(error));
@@ -109,7 +112,7 @@ async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promis
   throw new Error(`no height was found, detect_code=${detect_code}`);
 }
 
-/** The same for what turns or is rolled. */
+/** The same for objects in the rotary attachment, and for rolls. */
 export async function measureHeight(ext: CheckedPrinter): Promise<boolean | string> {
   if (isMeasured(ext)) return true;
   if (hasPrint(ext)) return false;

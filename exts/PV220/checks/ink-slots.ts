@@ -10,7 +10,7 @@ interface ExpectedSlot {
 
 interface ExpectedRoad {
   slots: readonly ExpectedSlot[];
-  /** The ink's letter. */
+  /** The letter of the ink's type. */
   type: 'U' | 'D';
 }
 
@@ -19,7 +19,7 @@ const slots = (colors: Readonly<Record<number, string>>): ExpectedSlot[] =>
 
 const uvRoad: ExpectedRoad = { slots: slots({ 0: 'C', 1: 'M', 2: 'Y', 3: 'K', 4: 'V', 5: 'W' }), type: 'U' };
 const secondRoads: Readonly<Record<number, ExpectedRoad>> = {
-  // Nobody looks at the fourth place.
+  // The fourth place isn't checked.
   [UvSku.DOUBLE_UV]: { slots: slots({ 0: 'H', 1: 'R', 2: 'S', 4: 'D' }), type: 'U' },
   [UvSku.DOUBLE_UV_DTG]: { slots: slots({ 0: 'C', 1: 'M', 2: 'Y', 3: 'K', 4: 'S' }), type: 'D' },
 };
@@ -38,7 +38,7 @@ export function inkRoadsForMode(mode: string, sku: unknown): InkRoad[] {
 export const roadsOfHead = (head: HeadSelector): InkRoad[] =>
   head === HeadSelector.ALL ? [1, 2] : [head === HeadSelector.HEAD2 ? 2 : 1];
 
-/** What only the second road holds. */
+/** Inks that only the second road holds. */
 const specialInks: Readonly<Record<number, Readonly<Record<string, string>>>> = {
   [UvSku.DOUBLE_UV]: { H: 'fluorescent_yellow', R: 'fluorescent_red', S: 'soft_white', D: 'hard_white' },
   [UvSku.DOUBLE_UV_DTG]: { S: 'white' },
@@ -81,7 +81,7 @@ export interface FoundIssue {
   issue: InkIssue;
 }
 
-/** What keeps a print mode from its inks. A road that tells nothing counts as one without a fault. */
+/** What is wrong with the inks that a print mode needs. A road without an answer counts as faultless. */
 export function findInkIssues(
   mode: string,
   sku: unknown,

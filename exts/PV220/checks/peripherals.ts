@@ -5,13 +5,13 @@ import type { UvPrinter } from '../uv-printer';
 
 export interface Peripherals {
   lid?: unknown;
-  /** Null in a printer without any. */
+  /** Null in a printer without doors. */
   doors?: { type?: number; status?: unknown }[] | null;
   pallet?: unknown;
   filter?: unknown;
 }
 
-/** Firmware says yes and no by truth values or by numbers; anything else says nothing. */
+/** Firmware reports yes and no as booleans or as numbers. Any other value tells nothing. */
 export function readFlag(value: unknown): boolean | undefined {
   if (value === true || value === 1) return true;
   return value === false || value === 0 ? false : undefined;
@@ -22,7 +22,7 @@ export const readPeripherals = async (
   ext: Pick<UvPrinter, 'apis' | 'logError'>,
 ): Promise<Peripherals | undefined> => {
   try {
-    // For one lost answer an open door would pass for closed.
+    // After a single lost answer an open door would pass for a closed one.
     return await askUntilTold(() => ext.apis!.getPeripheralStatus<Peripherals | undefined>());
   } catch (error) {
     ext.logError('[pv220] getPeripheralStatus failed', error);
@@ -35,7 +35,7 @@ export type LidPrinter = Pick<
   'apis' | 'device' | 'deviceInfo' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'
 >;
 
-/** What the app knows of the lid, and of the plate below it, may be from before the link was lost the last time. */
+/** Asks the printer for its lid and plate, as what the app knows may be from before a loss of the link. */
 export async function updateLid(ext: LidPrinter): Promise<void> {
   await askTogether(ext, async () => {
     const { lid: told, pallet } = (await readPeripherals(ext)) ?? {};
@@ -47,7 +47,7 @@ export async function updateLid(ext: LidPrinter): Promise<void> {
   });
 }
 
-/** True while it is open; nothing while it isn't known. */
+/** True means open, null unknown. */
 export interface DoorStatus {
   front: boolean | null;
   rear: boolean | null;
@@ -66,13 +66,16 @@ export function readDoors({ doors, lid }: Peripherals): DoorStatus {
   return { front: statusOf(FRONT), rear: statusOf(REAR), lid: openOrNot(lid) };
 }
 
-/** Somebody may have his hands in the printer, below its closed lid: a door that isn't told to be shut may be open. */
+/**
+ * Whether somebody may have his hands in the printer although its lid is closed: a door that isn't reported as shut may be
+ * open.
+ */
 export async function isWithinReach(ext: Pick<UvPrinter, 'apis' | 'logError'>): Promise<boolean> {
   const { doors } = (await readPeripherals(ext)) ?? {};
   return doors !== null && !doors?.every(({ status }) => readFlag(status) === false);
 }
 
-/** The large plate reaches out of both. */
+/** Both doors must be open for the large plate, which reaches out of them. */
 export function areDoorsOpen(peripherals: Peripherals): boolean {
   const { front, rear } = readDoors(peripherals);
   return front === true && rear === true;

@@ -5,13 +5,13 @@ import type { HeadProtectPlan } from './precheck-notes';
 
 const HEAD_SWITCH_SECONDS = 180;
 
-/** What a print will be. */
+/** What is known of a print before it begins. */
 export interface PlannedPrint {
   mode: string;
   sku: unknown;
-  /** 0 both heads, else the one. */
+  /** 0 for both heads, else the number of the head. */
   headType: number;
-  /** Zero while nobody knows. */
+  /** 0 while it isn't known. */
   estimatedSeconds: number;
   /** A head that stands still for longer dries out. */
   thresholdSeconds: number;

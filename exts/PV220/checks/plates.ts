@@ -5,7 +5,7 @@ import type { NozzlePlate } from '../model/nozzle-assets';
 import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
-/** In mm, around the place where the roll's plate prints. */
+/** How far the plate may be from its place for rolls, in mm. */
 const ROLL_PLATE_TOLERANCE = 2;
 
 const knownPallets: readonly unknown[] = [PalletKind.BIG, PalletKind.SMALL, PalletKind.DTG];
@@ -14,14 +14,14 @@ export const isKnownPallet = (value: unknown): value is PalletKind => knownPalle
 export const currentPrintMode = ({ currentModeData }: Pick<UvPrinter, 'currentModeData'>): string =>
   String(currentModeData.mode ?? '');
 
-/** What the printer has told last, else what it answers now. */
+/** The plate that the printer has reported last. If there is none, the printer is asked. */
 export async function getCurrentPallet(ext: UvPrinter): Promise<PalletKind> {
   const { pallet: cached } = ext.deviceInfo;
   if (isKnownPallet(cached)) return cached;
   try {
-    // Another one may be put in meanwhile.
+    // The plate may be exchanged while the answer is on its way.
     const { pallet } = await askTogether(ext, async () => {
-      // The garment plate would be lifted as far as any other.
+      // Asks until the printer tells: if the garment plate isn't recognised, it is lifted as far as any other.
       const ask = () => ext.apis!.getPeripheralStatus<{ pallet?: unknown } | undefined>();
       const { pallet: told } = await askUntilTold(ask);
       return isKnownPallet(told) ? { pallet: told } : {};
@@ -48,11 +48,11 @@ export async function isPalletInstalled(
   return !isSmallOnly || pallet === PalletKind.SMALL;
 }
 
-/** Nothing until the printer has told what is plugged on. */
+/** Undefined until the printer has told its attachments. */
 export const hasRotary = ({ extPluginData }: Pick<UvInfo, 'extPluginData'>): boolean | undefined =>
   extPluginData?.some(({ contentId }) => contentId === AttachmentFirmwareId.ROTARY);
 
-/** Whether stand and laminator are plugged on, and the plate between them is where it prints. */
+/** Whether stand and laminator are attached, and the plate between them is at its place for printing. */
 export async function isRollPlateReady(ext: UvPrinter): Promise<boolean> {
   const { extPluginData = [], rollerMaterialYPos, rollerMaterialZPos } = ext.deviceInfo;
   const isThere = (id: string) => extPluginData.some(({ contentId }) => contentId === id);

@@ -6,8 +6,8 @@ import { precheckRulesOf, uvPrecheckRules } from './precheck-rules';
 export type { CheckedPrinter } from './checked-printer';
 
 /**
- * Runs the action once the printer is ready for a print of the present mode, or fails with the rule that refuses. The
- * user's cancel ends the checks at the next rule.
+ * Runs the action once the printer is ready for a print in the present mode. Fails with the rule that refuses the print. A
+ * cancel by the user ends the checks at the next rule.
  */
 export function prePrintingCheck<A extends unknown[], R>(
   ext: CheckedPrinter,

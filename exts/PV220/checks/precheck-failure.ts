@@ -2,7 +2,7 @@ import { isRecord, ownEntry, type PlainRecord } from '@/common/records';
 import type { ExtAppContext } from '@/ext-framework/contract/app-context';
 import type { HeadProtectPlan } from './precheck-notes';
 
-// By these the native screens know what to offer after a refused start.
+// Codes by which the native screens know what to offer after a refused start.
 export const START_CODE_HEAD_TEMP_LOW = -2101;
 export const START_CODE_HEATING_STARTED = -2102;
 export const START_CODE_HEAD_TEMP_HIGH = -2103;
@@ -30,7 +30,7 @@ export interface PrecheckFailure {
 
 const OTHERWISE = 'device.pv220.preprinting_error';
 
-/** For the rules whose own text is none that other screens could translate. */
+/** Used for rules whose own text is no key, so that other screens couldn't translate it. */
 export const precheckMessageKeys: Readonly<Record<string, string>> = {
   connect: 'device.status.please_connect_device',
   cloudOnlyBlocked: 'kt190_editor_process_error_1',
@@ -65,7 +65,7 @@ const upperSnakeCase = (name: string) =>
     .toUpperCase();
 
 type Description = Pick<PrecheckFailure, 'errorCode' | 'errorKey' | 'checkKey' | 'i18nKey'> & {
-  /** The rule's own words. */
+  /** The text that the rule itself has given. */
   text?: string;
   args?: unknown;
 };
@@ -76,7 +76,7 @@ const isDescription = (error: PlainRecord): error is PlainRecord & Description =
 function describe(error: unknown): Description {
   const record = (error !== null && typeof error === 'object' ? error : {}) as PlainRecord;
   const text = String(record.message || record.msg || '');
-  // It has been through here before.
+  // This failure has already been converted once.
   if (isRecord(error) && isDescription(error)) return { ...error, text };
   const rule = typeof record.key === 'string' && record.key ? record.key : 'unknown';
   const isKey = looksLikeMessageKey(text);
@@ -90,7 +90,7 @@ function describe(error: unknown): Description {
   };
 }
 
-/** Whatever a start has failed with, as the native screens read it. */
+/** Converts whatever a start has failed with into the form that the native screens read. */
 export function normalizePrecheckFailure(
   { formatMsg }: Pick<ExtAppContext, 'formatMsg'>,
   error: unknown,

@@ -1,21 +1,21 @@
 /** Which heads have to be woken or put to sleep for a print. The order of its fields is that of its JSON text. */
 export interface HeadProtectPlan {
-  /** Ink roads, as below. */
+  /** Numbers of ink roads, as in `sleep` and `target`. */
   wake: number[];
   sleep: number[];
   /** Seconds. */
   etaSec: number;
-  /** Without a known one -1. */
+  /** -1 when it isn't known. */
   sku: number;
-  /** The one that prints. */
+  /** The road that prints. */
   target: number;
 }
 
-/** What the checks ahead of a print have found, for who tells the refusal. */
+/** What the checks before a print have found, for the code that reports the refusal. */
 export interface PrecheckNotes {
-  /** Of the check that refuses: a text or key for the user. */
+  /** A text or key for the user, from the check that refuses. */
   finding?: string;
-  /** From the refusal until the start that was refused answers. */
+  /** Kept from the refusal until the refused start is answered. */
   headProtectPlan?: HeadProtectPlan;
 }
 

@@ -58,7 +58,7 @@ const tails: Readonly<Partial<Record<string, readonly PrecheckRuleName[]>>> = {
 };
 const everyTail = [...byPlate, ...byHeight];
 
-/** In the order of checking: what moves the head comes last. */
+/** In the order of checking: rules that move the head come last. */
 export function precheckRulesOf(mode: string): PrecheckRuleName[] {
   const shared = Object.values(precheckRuleNames).filter((name) => !everyTail.includes(name));
   return [...shared, ...((Object.hasOwn(tails, mode) && tails[mode]) || byHeight)];
@@ -149,7 +149,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   ...commonCheckRules,
   cloudOnlyBlocked: { ...commonCheckRules.cloudOnlyBlocked, handler: told('kt190_editor_process_error_1') },
   isWorking: rule(
-    // On a roll the next print waits for this one.
+    // On a roll, the next print may be started: it waits for the present one.
     (ext) =>
       WORKING_STATUSES.includes(ext.deviceInfo.currentStatus) && currentPrintMode(ext) !== 'ROLL_MATERIAL',
     told('device.process.device_is_working', 'device is working'),
@@ -160,7 +160,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   }),
   detectInitSetup: rule(async (ext) => {
     const findGap = () => ext.appContext.appType === 'vyx' && initSetupBlockKey(ext.deviceInfo);
-    // A printer that has not told its settings need not be new, and another phone may have set it up since.
+    // A printer that hasn't told its settings only looks new, and another phone may have set it up since.
     if (findGap()) await requireSettings(ext, { anew: true }).catch(() => undefined);
     return findGap();
   }),

@@ -13,7 +13,7 @@ type Answers = Record<string, unknown>;
 const tank = (color: string) => ({ exist: true, color, inkType: 'U', level: 0 });
 const awake = { exit_state: true, work_state: 1, temp: 30 };
 
-/** What a printer answers that is ready. */
+/** The answers of a printer that is ready. */
 const ready: Answers = {
   getPeripheralStatus: { pallet: 1, lid: false, doors: null },
   getInkTank: { inkRoad1: [...'CMYKVW'].map(tank), inkRoad2: [], whiteStireStatus: { active: false } },
@@ -80,7 +80,7 @@ function createPrinter(situation: Situation = {}) {
 const start = (ext: CheckedPrinter, type = 'RIP_DEVICE') =>
   prePrintingCheck(ext, (_type: string) => 'created', type);
 const key = (name: string) => `device.pv220.${name}`;
-/** The second one is not there. */
+/** The printer has no second head. */
 const head = (fields: object) => ({
   getPrinterHeadInfo: { printer_head_param: [{ ...awake, ink_road: 1, ...fields }, null] },
 });
@@ -173,7 +173,7 @@ const refusals: [rule: string, message: string, situation: Situation & { type?: 
   [
     'detectHeight',
     key('task_running_wait'),
-    // A measurement would move its plate.
+    // A measurement would move the plate of the paused print.
     { mode: 'ROLL_MATERIAL', tasks: [{ id: 'paused' }], height: { is_detect: false } },
   ],
 ];

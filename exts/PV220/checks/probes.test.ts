@@ -61,7 +61,7 @@ test('the plate is asked for only when it is not known', async () => {
   expect(await getCurrentPallet(ext)).toBe(2);
   expect(await getCurrentPallet(ext)).toBe(2);
   expect(getPeripheralStatus).toHaveBeenCalledOnce();
-  // Another one may be put in while it is switched off.
+  // Another plate may be put in while the printer is switched off.
   getPeripheralStatus.mockReturnValue({ pallet: 1 });
   ext.onDisconnect();
   expect(await getCurrentPallet(ext)).toBe(1);

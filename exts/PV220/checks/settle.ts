@@ -5,7 +5,7 @@ import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 
 export interface SettleOptions {
-  /** So long it has to stay idle. */
+  /** How long the printer has to stay idle. */
   settleMs?: number;
   pollMs?: number;
   timeoutMs?: number;
@@ -16,7 +16,7 @@ export interface SettleOutcome {
   settled: boolean;
   aborted: boolean;
   elapsedMs: number;
-  /** What the printer was at meanwhile, each change once. */
+  /** The modes that the printer has reported meanwhile, each change once. */
   observedModes: string[];
   finalMode: string;
 }
@@ -24,7 +24,7 @@ export interface SettleOutcome {
 type Reporting = Pick<UvPrinter, 'deviceInfo'>;
 const modeOf = ({ deviceInfo }: Reporting) => deviceInfo.currentDeviceMode ?? '';
 
-/** Between two works the printer is idle for a moment, too. */
+/** Waits until the printer stays idle, as it is also idle for a moment between two tasks. */
 export async function waitForSettledIdle(
   ext: Reporting,
   options: SettleOptions = {},
@@ -52,7 +52,7 @@ const MOTION_START_MS = 2000;
 const MOTION_END_MS = 15_000;
 const TAG = '[PV220_PROCESS_PRECHECK]';
 
-/** Answers whether the state was there in time. */
+/** Answers whether the printer has reported such a mode in time. */
 export function waitForMode(
   ext: Reporting,
   isMeant: (mode: string) => boolean,
@@ -64,11 +64,14 @@ export function waitForMode(
 }
 
 const LOOK_MS = 10_000;
-/** It may rest for up to 20 s between two parts of its work, and its report comes just behind the end. */
+/** The printer may rest for up to 20 s between two parts of its work, and reports the end only shortly after it. */
 const LASTING_LOOKS = 3;
 const restingModes: readonly string[] = [UvDeviceState.IDLE, UvDeviceState.CALIBRATION];
 
-/** Until the printer has been at its work and rests again, by its own word: the report of its end may have got lost. */
+/**
+ * Waits until the printer has done the work and rests again. This is judged by its mode, as the report of the end may have
+ * got lost.
+ */
 export async function waitForRestAfter(
   ext: Pick<UvPrinter, 'deviceInfo' | 'apis'>,
   work: UvDeviceState,
@@ -87,7 +90,7 @@ export async function waitForRestAfter(
   stop();
 }
 
-/** Until the printer has come to rest after it has measured a height, or does not within its time. */
+/** Waits until the printer has come to rest after measuring a height, but not longer than that should take. */
 export async function waitMeasureFinishSettled(ext: UvPrinter): Promise<void> {
   const start = Date.now();
   const sawMotion = await waitForMode(ext, (mode) => mode === UvDeviceState.MOTION, MOTION_START_MS);

@@ -17,7 +17,7 @@ export const wakerOf = (
   ext: Pick<UvPrinter, 'deviceInfo' | 'apis' | 'isDeviceDisconnected' | 'createLogger'>,
 ): UvPrinter['wake'] =>
   createWaker({
-    // A lost one doesn't wake any more.
+    // A disconnected printer doesn't wake any more.
     isAsleep: () => !ext.isDeviceDisconnected() && isAsleep(ext),
     requestWakeup: () => ext.apis!.deviceWakeup(),
     logger: ext.createLogger('[pv220][wake]'),
@@ -45,8 +45,8 @@ export async function wakeDeviceIfSleeping(
 }
 
 /**
- * The same for what moves the head. The printer takes so long that the phone may fall asleep, too, or somebody switch the
- * printer off and on: by then he may have a hand in it.
+ * As `wakeDeviceIfSleeping`, for tasks that move the head. Waking takes so long that the phone may fall asleep, or somebody
+ * may switch the printer off and on. By then he may have a hand in it.
  */
 export async function wakeForMove(ext: Sleeper, options?: WakeOptions): Promise<string | null> {
   const watch = watchForLapse(ext);
@@ -54,7 +54,7 @@ export async function wakeForMove(ext: Sleeper, options?: WakeOptions): Promise<
   return watch.find() ? SLEEPING : sleeping;
 }
 
-/** For what the native screens ask. */
+/** For calls of the native screens: fails when the printer stays asleep. */
 export async function assertAwake(ext: Sleeper): Promise<void> {
   if (await wakeDeviceIfSleeping(ext)) raiseCommonError(CommonError.DEVICE_SLEEPING);
 }

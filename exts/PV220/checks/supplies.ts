@@ -15,14 +15,14 @@ import {
 import { type LidPrinter, updateLid } from './peripherals';
 import { currentPrintMode } from './plates';
 
-/** What it works with, as it tells now. */
+/** The printer's inks, as it tells them now. */
 export interface InkSupply {
   inkRoad1?: InkTank[];
   inkRoad2?: InkTank[];
   whiteStireStatus?: { active?: boolean; remainSec?: number };
 }
 
-/** A printer that doesn't tell has nothing to tell, so it is asked twice: its white ink may be full of air. */
+/** Empty when the printer doesn't tell. It is asked twice, as its white ink may be full of air. */
 export async function readInkSupply(ext: UvPrinter): Promise<InkSupply> {
   try {
     return (await askTwice(() => ext.apis!.getInkTank<InkSupply>())) ?? {};
@@ -41,10 +41,10 @@ function placesOf(supply: InkSupply, road: InkRoad, sku: unknown) {
 
 type Place = ReturnType<typeof placesOf>[number];
 
-/** Only if the printer itself says so; what it doesn't name is not judged here. */
+/** True only if the printer itself reports that. A cartridge without a report isn't judged here. */
 const isAbsent = ({ tank }: Place) => tank?.exist === false;
 
-/** The same for its ink, which would spoil the head and its hoses. */
+/** True only if the printer reports another ink, which would spoil the head and its hoses. */
 const isOtherInk = ({ tank, color, type }: Place) =>
   Boolean(tank?.color) &&
   inkSlotIssue(tank, color, type) === 'mismatch' &&
@@ -78,7 +78,7 @@ export async function isScanBlockedByInkNotInPlace(ext: UvPrinter): Promise<bool
   return road !== undefined;
 }
 
-/** For a held print: meanwhile somebody may have put in another cartridge, whose ink would spoil the head. */
+/** For a print that was held: meanwhile somebody may have put in another cartridge, whose ink would spoil the head. */
 export async function hasOtherInk(ext: UvPrinter, mode = ''): Promise<boolean> {
   const { sku } = ext.deviceInfo;
   const roads = inkRoadsForMode(mode, sku);
@@ -130,7 +130,7 @@ export async function findWasteFault(ext: UvPrinter): Promise<string | undefined
   return waste.pass ? undefined : wasteTankMessageKeys[waste.reason];
 }
 
-/** While nobody can tell, it may be. From now on `deviceInfo.lid` is right as well. */
+/** An unknown state counts as open. Also updates `deviceInfo.lid`. */
 export async function isLidOpen(ext: LidPrinter): Promise<boolean> {
   await updateLid(ext);
   return ext.deviceInfo.lid !== false;
@@ -139,7 +139,7 @@ export async function isLidOpen(ext: LidPrinter): Promise<boolean> {
 export const isLidOpenForScan = async (ext: UvPrinter): Promise<boolean> =>
   !isSwitchedOff('IGNORE_DETECT_LID') && isLidOpen(ext);
 
-/** While white ink is stirred it is full of air. */
+/** White ink is full of air while it is stirred, so it can't be printed yet. */
 export async function isWhiteStirCooldownBlocking(
   ext: UvPrinter,
 ): Promise<{ blocked: boolean; remainSec: number }> {

@@ -6,7 +6,7 @@ import { buildInkIssueMessage, firstInkIssueKey } from './ink-messages';
 import { currentPrintMode, getCurrentPallet } from './plates';
 import { readInkSupply } from './supplies';
 
-// What is missing for a print: a text for the user, true without one of its own, or nothing.
+// What is missing for a print: a text for the user, true for the rule's usual text, or nothing.
 
 export async function findInkIssue(ext: CheckedPrinter): Promise<string | boolean> {
   if (isSwitchedOff('IGNORE_DETECT_INK')) return false;

@@ -17,7 +17,7 @@ const palletTexts: Readonly<Record<PalletKind, string>> = {
   [PalletKind.DTG]: 'DTG 底板 (DTG=3)',
 };
 
-/** What an inspection of the nozzles does, one by one and without its checks. */
+/** The single steps of a nozzle inspection, without its checks. */
 export const nozzleSteps = (ext: UvPrinterExt, patternFile: () => string): Step[] => [
   {
     id: 'wasteCheck',

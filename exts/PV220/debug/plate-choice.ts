@@ -19,11 +19,11 @@ const modeOfPallet: Readonly<Partial<Record<PalletKind, CisScanMode>>> = {
   [PalletKind.DTG]: CisScanMode.LARGE_BOARD,
 };
 
-/** As it is built in; each printer's own calibration may tell other places. */
+/** The built-in places for a scan. The printer's own calibration may have others. */
 export const scanEntryOf = (mode: CisScanMode): ScanPositions =>
   findScanEntry(defaultCisCalibration(), mode) as ScanPositions;
 
-/** Where and how the sensor looks, in one line each. */
+/** Where and how the sensor scans, as one line each. */
 function describeEntry({ movePos, scanPara }: ScanPositions): { places: string; parameters: string } {
   const places = Object.entries(movePos).flatMap(([name, place]) => {
     if (typeof place !== 'object' || place === null) return [];
@@ -38,7 +38,7 @@ export type PlateChoice = ReturnType<typeof usePlateChoice>;
 
 /** The plate that lies in the printer, and what a scan of it is for. */
 export function usePlateChoice(ext: UvPrinterExt) {
-  /** Nothing until it has been read. */
+  /** Undefined until it has been read. */
   const pallet = ref<PalletKind>();
   const scanMode = computed(() => modeOfPallet[pallet.value ?? PalletKind.UNKNOWN]);
 
@@ -56,7 +56,7 @@ export function usePlateChoice(ext: UvPrinterExt) {
         pallet.value = PalletKind.UNKNOWN;
       }
     },
-    /** For the steps that depend on it. */
+    /** For steps that need to know the plate. */
     requireMode(): CisScanMode {
       if (scanMode.value) return scanMode.value;
       throw new Error('请先执行 S2 底板检测（未检测到底板，无法推导 scanMode）');

@@ -8,15 +8,15 @@ import type { UvPrinter } from '../uv-printer';
 
 const TAG = '[pv220][debug]';
 
-/** A height that is measured by itself lets the printer look busy for good. */
+/** After a single height measurement the printer would look busy for good. */
 async function showState(ext: UvPrinter): Promise<void> {
   clearRangingScan(ext);
   await ext.apis!.syncDeviceState({ data: {} }).catch((error) => ext.logError(TAG, 'syncDeviceState', error));
 }
 
 /**
- * Runs a step that moves the head. None begins with an open lid or while something else moves it, and an opened lid
- * stops it on its way.
+ * Runs a step that moves the head. It doesn't begin with an open lid or while something else moves the head, and an opened
+ * lid stops it.
  */
 export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => Promise<T>): Promise<T> {
   if (ext.runs.isUnderWay()) throw new Error(ext.formatMsg('device.pv220.calibrating'));
@@ -34,7 +34,7 @@ export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => 
   });
 }
 
-/** Behind its page nobody could stop the head any more. */
+/** Once the page is closed, nobody could stop the head any more. */
 export function stopOnLeaving(ext: UvPrinterExt, isMoving = () => ext.runs.isUnderWay(TAG)): void {
   onScopeDispose(async () => {
     if (!isMoving()) return;

@@ -9,7 +9,7 @@ import { runMove } from './run-move';
 import { done, failed, type Step } from './use-steps';
 
 export interface ScanStep extends Step {
-  /** The same on a desktop. */
+  /** The name of this step on a desktop. */
   desktop: string;
   calls: string;
   isRefused?(): boolean;
@@ -22,7 +22,7 @@ export interface LastHeight {
 
 const POSITION_DELAY = 500;
 
-/** What a capture of the plate does, one by one. */
+/** The single steps of a capture of the plate. */
 export function useScanSteps(
   ext: UvPrinterExt,
   plate: PlateChoice,

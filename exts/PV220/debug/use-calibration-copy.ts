@@ -8,7 +8,7 @@ export const FETCH_ID = 'fetchCalib';
 /** The phone's copy of the sensor's calibration. */
 export function useCalibrationCopy(ext: UvPrinterExt, { results }: Steps) {
   const { calibDataManager, cisScanManager, deviceControl } = ext;
-  /** Nothing until it has been looked for. */
+  /** Undefined until it has been looked for. */
   const isThere = ref<boolean>();
   const configuredPath = ref('');
 

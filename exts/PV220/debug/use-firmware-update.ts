@@ -30,7 +30,7 @@ const labelOfStep: Readonly<Record<string, string>> = {
   updating: '固件更新中',
 };
 
-/** The download is the first half of the way. */
+/** The download counts as the first half. */
 function percentOf({ step, progress }: { step: string; progress: number }): number {
   if (step === 'success') return 100;
   return Math.floor(progress / 2 + (step === 'upload' || step === 'updating' ? 50 : 0));
@@ -78,7 +78,7 @@ export function useFirmwareUpdate(ext: UvPrinterExt) {
     isStartedHere = true;
     try {
       await ext.startFirmwareUpdate();
-      // It may have come to its end meanwhile.
+      // The update may have ended meanwhile.
       if (state.value === AVAILABLE) state.value = UPGRADING;
     } catch (error) {
       logError(`startFirmwareUpdate 异常: ${failureText(error)}`);

@@ -67,14 +67,14 @@ export function useInspection(ext: UvPrinterExt) {
     isCancelling.value = false;
   }
 
-  /** Also one that was begun before the page was opened. */
+  /** Also for an inspection that was begun before the page was opened. */
   const canCancel = () => !isCancelling.value && (isRunning.value || ext.services.nozzle.isRunning());
 
   async function cancel(): Promise<void> {
     isCancelling.value = true;
     try {
       await ext.cancelNozzleInspection();
-      // One that was begun here ends by its own result.
+      // An inspection that was begun here ends with its own result.
       if (isRunning.value) return;
     } catch (error) {
       ext.logError('[CleanNozzleDebug] cancelNozzleInspection error', error);

@@ -17,7 +17,7 @@ import type { UvPrinterExt } from './uv-printer-ext';
 
 const RESUME = '[PV220断电续打]';
 
-/** The phone has texts of its own for alarms; the page finds them by the number. */
+/** The phone has its own texts for alarms. The page finds its texts by the alarm's number. */
 function withPageTexts({
   title: _title,
   msg: _msg,
@@ -37,14 +37,14 @@ function withPageTexts({
 }
 
 const RESET_FAILED = 'device.pv220.all_axis_reset_failed';
-/** Within which most printers have stopped. */
+/** Most printers have stopped within this time. */
 const STOP_MS = 1000;
-/** Within which most printers tell what they are at. */
+/** Most printers have reported their mode within this time. */
 const MODE_MS = 2000;
 
 /** What a UV printer does when it connects, leaves or raises an alarm. */
 export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
-  /** What was underway on the connection before says nothing of this one. */
+  /** What was under way on the last connection says nothing about this one. */
   private resetConnectionState(): void {
     const { ext } = this;
     ext.modeWatch.reset();
@@ -63,7 +63,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     await super.onActive();
     void ext.updateWorkingInfo();
     if (ext.isDeviceDisconnected()) return;
-    // Its alarms kept quiet while another machine was the current one.
+    // The printer's alarms weren't shown while another machine was the current one.
     this.syncState();
     this.checkResume('onActive');
   }
@@ -71,14 +71,17 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   override endFrameAndRuns(): Promise<unknown> | undefined {
     const ending = this.endRuns();
     const { deviceControl } = this.ext;
-    // A move that still waits for the printer, which may be waking for it.
+    // Cancels a move that still waits for the printer, which may be waking up for it.
     deviceControl.stops++;
     const cooling = this.coolHeads();
     const halting = deviceControl.letGo();
     return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
   }
 
-  /** Who leaves doesn't cancel the way of the heads to sleep. Its run stays, so that a real cancel still ends it. */
+  /**
+   * Heads on their way to sleep go on when the user leaves the printer. Their run stays, so that a real cancel still ends
+   * it.
+   */
   private endRuns(): Promise<unknown> | undefined {
     const { runs, services } = this.ext;
     if (!services.wake.isParking) return super.endFrameAndRuns();
@@ -92,18 +95,18 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     return cooling;
   }
 
-  /** Heads fall asleep one after the other, for minutes: one that was left out would dry. */
+  /** Heads are put to sleep one after the other, which takes minutes. A head that was left out would dry. */
   protected override endWhenInactive(): void {
     if (this.ext.runs.isUnderWay(CLEANING)) void this.coolHeads();
     else super.endWhenInactive();
   }
 
-  /** For the screens it is a cancel of the user's. */
+  /** The screens treat this like a cancel by the user. */
   protected override createLeaveReason(): Error {
     return new DeviceOperationCancelledError('calibration');
   }
 
-  /** Runs anew on every connection, and also when the printer counts as connected already. */
+  /** Called on every connection, also when the printer already counts as connected. */
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
@@ -113,11 +116,11 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     void ext.taskQueue.cleanUpUnseen();
     this.checkResume('onConnected');
     ext.services.headTemp.onConnectionChanged(true);
-    // Until then one that prints would look idle, and let itself be reset.
+    // Before its mode is known, a printer at work would look idle, and could be reset.
     await waitForMode(ext, (mode) => mode !== '' || ext.isDeviceDisconnected(), MODE_MS);
   }
 
-  /** Has the printer report what it is at, and its alarms. */
+  /** Has the printer report its mode and its alarms. */
   syncState(): void {
     const { ext } = this;
     const { device } = ext;
@@ -127,22 +130,22 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     );
   }
 
-  /** The cloud stays: for the host the printer is connected all the time. */
+  /** For a change of the LAN alone: through the cloud, the printer stays connected for the host. */
   onLocalChange(isLocal: boolean): void {
     const { ext } = this;
     if (isLocal) {
       this.syncState();
-      // They may have been exchanged while it was off, and so may the plate.
+      // Accessories and plate may have been exchanged while the printer was off.
       void renewAccessories(ext);
       void updateLid(ext);
       void ext.taskQueue.updateTaskData();
-      // Switched off and on soon, it is lost for the LAN alone.
+      // A printer that is switched off and on quickly loses only its LAN connection.
       this.checkResume('onLocalChange');
       return;
     }
-    // Another one may have been put in while it was off.
+    // If the printer is off, another plate may be put in.
     ext.updateDeviceInfo({ pallet: undefined });
-    // What a run of the app has begun has ended with the LAN.
+    // A run of the app ends with the LAN, and so does a cleaning that is part of it. Other cleanings go on.
     ext.socketHandler.onLocalLost(!ext.runs.isUnderWay() || ext.runs.isUnderWay(CLEANING));
   }
 
@@ -150,7 +153,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     this.resetConnectionState();
     super.onDisconnect();
-    // Nobody knows what it is at now, nor which plate is put in and whether its laminator is hot until it is back.
+    // Until the printer is back, nobody knows what it does, which plate is put in, and whether its laminator is hot.
     const parts = { pallet: undefined, lid: undefined, extPluginData: undefined };
     const unknown = { ...parts, cleaningState: idleCleaning };
     ext.updateDeviceInfo({ ...modeFields(''), ...unknown });
@@ -168,12 +171,15 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const alarm = withPageTexts(error);
     if (!isAxisAlarm(error.code)) return alarm;
     const confirmLabel = { confirmLabelKey: 'common.msg.confirm', showNewConfirmText: true };
-    // All phones show it, and somebody may still have a hand in the printer: there is a way out that moves nothing.
+    // All phones show this alarm, and somebody may still have a hand in the printer. So it can also be closed without moving
+    // anything.
     const wayOut = { canBeIgnored: true, isNeverSilenced: true, cancelLabelKey: 'device.common.cancel' };
     return { ...alarm, ...confirmLabel, ...wayOut, confirmAction: () => this.resetAxes() };
   }
 
-  /** Whoever sees something in their way has no other button on the page. */
+  /**
+   * Brings the axes home, and offers to stop them: the page has no other button for a user who sees something in their way.
+   */
   private async resetAxes(): Promise<void> {
     const { ext } = this;
     const homing = new AbortController();
@@ -183,7 +189,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const stop = async () => {
       if (signal.aborted) return;
       isStopped = true;
-      // Until it rests it must not look so, and each tap tells it again.
+      // The dialog comes back until the printer has stopped, and each tap sends the stop again.
       startLimit(STOP_MS, offerStop);
       const { success } = await ext.deviceControl.stopMotion();
       isAtRest ||= success;

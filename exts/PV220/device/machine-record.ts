@@ -7,13 +7,13 @@ import {
 } from '../model/hardware';
 import type { MachineRecord, UvAttachment, UvInfo } from '../uv-info';
 
-/** The main board's service counts with the version of its laser part. */
+/** The main service is shown with the version of the laser service. */
 const MAIN_SERVICE = 'main-board-mainservice';
 const LASER_SERVICE = 'main-board-laserservice';
 
 const skus: readonly unknown[] = Object.values(UvSku);
 
-/** Firmware that doesn't tell belongs to the printers with one head. */
+/** Firmware that doesn't tell its model belongs to a printer with one head. */
 function resolveSku(reported: unknown): UvSku {
   const sku = typeof reported === 'string' && reported.trim() ? Number(reported) : reported;
   return skus.includes(sku) ? (sku as UvSku) : UvSku.SINGLE_UV;
@@ -21,7 +21,7 @@ function resolveSku(reported: unknown): UvSku {
 
 function attachmentsOf({ modules }: NonNullable<MachineRecord['firmware']>): UvAttachment[] {
   const ids = Object.entries(attachmentContentIds);
-  // Without any, some firmware tells an empty record.
+  // Some firmware reports an empty record when nothing is attached.
   const plugged = Array.isArray(modules) ? modules.filter((module) => isRecord(module)) : [];
   return plugged.flatMap(({ name, appVersion }) => {
     const contentId = ids.find(([, module]) => module === name)?.[0];
@@ -29,7 +29,7 @@ function attachmentsOf({ modules }: NonNullable<MachineRecord['firmware']>): UvA
   });
 }
 
-/** As pages list it, with what it has reported since. */
+/** The attachment as pages list it, with what it has reported since. */
 function asPlugin({ contentId, contentVersion }: UvAttachment, known: readonly UvAttachment[]): UvAttachment {
   const info = known.find((other) => other.contentId === contentId)?.info;
   const part = attachmentPartRecords[contentId as AttachmentFirmwareId];
@@ -54,7 +54,7 @@ function readModules(version: unknown): UvInfo {
   return { sub_version: { ...modules, ...(service && { [MAIN_SERVICE]: service }) } };
 }
 
-/** What a printer tells of itself, in the app's words. */
+/** Converts what a printer tells about itself into the app's fields. */
 export function readMachineRecord(
   record: MachineRecord,
   mainFirmware: string,

@@ -7,10 +7,10 @@ import { readFlag } from '../checks/peripherals';
 import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
-/** What it is built of, until it tells. */
+/** What the printer is built of, until it has told that. */
 export const UNTOLD_PARTS: NonNullable<UvInfo['static']> = { gratingExists: false };
 
-/** A part that doesn't tell counts as one that has nothing to tell. */
+/** Answers nothing when the printer doesn't tell. */
 async function read(ext: UvPrinter, name: string, ask: ApiOperation): Promise<PlainRecord | undefined> {
   try {
     const answer = await ask<unknown>();
@@ -21,7 +21,7 @@ async function read(ext: UvPrinter, name: string, ask: ApiOperation): Promise<Pl
   }
 }
 
-/** Settings, heads and supplies. */
+/** Reads settings, heads and supplies. */
 export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
   const { apis } = ext;
   if (!apis) return;
@@ -34,7 +34,7 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
       read(ext, 'getAirPurifierRunTime', apis.getAirPurifierRunTime),
     ]);
     const { printer_head_param: told } = heads ?? {};
-    // In the place of a head that is not there may be nothing.
+    // The list may have empty entries for missing heads.
     const printerHeadParam = Array.isArray(told) && told.filter(isRecord);
     const runTime = Number(purifier?.airPurifierRunTime);
     const lid = readFlag(peripherals?.lid);
@@ -44,7 +44,7 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
       ...(printerHeadParam && { printerHeadParam }),
       ...(peripherals && { filter: peripherals.filter }),
       ...(peripherals?.pallet !== undefined && { pallet: peripherals.pallet }),
-      // It may have been opened or closed while nobody heard of it.
+      // The lid may have been opened or closed without a report that reached the app.
       ...(lid !== undefined && { lid }),
       ...purifier,
       ...(Number.isFinite(runTime) && { airPurifierRunTime: runTime }),
@@ -54,8 +54,9 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
 }
 
 /**
- * For who brings the plate up to the head: while it connects, a busy printer may not tell how far that is. `anew` also
- * takes in what another phone has changed since. Without an answer it fails only if the needed one isn't known.
+ * For tasks that bring the plate up to the head: a printer that was busy when it connected may not have told how far that
+ * is. `anew` asks in any case, as another phone may have changed it. Without an answer this fails only if the needed setting
+ * isn't known.
  */
 export async function requireSettings(
   ext: UvPrinter,
@@ -71,7 +72,10 @@ export async function requireSettings(
   }
 }
 
-/** Belongs ahead of an alignment, which goes by the grating: a printer that was busy as it connected may not have told of it. */
+/**
+ * To be called before an alignment, which depends on the grating: a printer that was busy when it connected may not have
+ * told whether it has one.
+ */
 export async function requireParts(ext: UvPrinter): Promise<void> {
   if (ext.deviceInfo.static !== UNTOLD_PARTS) return;
   const ask: ApiOperation = () => askTwice(() => ext.apis!.getDeviceExtensionsConfig());
@@ -79,7 +83,7 @@ export async function requireParts(ext: UvPrinter): Promise<void> {
   if (parts) ext.updateDeviceInfo({ static: parts });
 }
 
-/** What changes while it works, and where it is in the network. */
+/** Reads what changes while the printer works, and its place in the network. */
 export async function updateWorkingInfo(ext: UvPrinter): Promise<void> {
   const { apis, device } = ext;
   if (!apis) return;
@@ -101,13 +105,13 @@ export async function updateWorkingInfo(ext: UvPrinter): Promise<void> {
       ...ink,
       ...climate,
       ...(peripherals && { filter: peripherals.filter }),
-      // What it is built of doesn't change when it can't be asked.
+      // When the printer doesn't tell its parts, the known ones stay.
       ...(extensions && { static: extensions }),
     };
   });
 }
 
-/** Of the Wi-Fi, by which the phone finds a sleeping printer again. */
+/** Reports the Wi-Fi address, by which the phone finds a sleeping printer again. */
 export function reportWifiIdentity(ext: UvPrinter, mac: string, ip: string): void {
   const { instanceId, id: deviceCode } = ext;
   const { snCode } = ext.deviceInfo;

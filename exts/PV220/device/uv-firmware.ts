@@ -20,12 +20,12 @@ import {
 import type { UvInfo } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
 
-/** It installs the package before, or starts anew with it. */
+/** In these modes the printer still installs the package before, or restarts with it. */
 const notReady: readonly string[] = ['', UvDeviceState.UPGRADE, UvDeviceState.INITIAL];
-/** The installation would cut it off. */
+/** Short work that the installation would cut off. */
 const shortWork: readonly string[] = [UvDeviceState.CLEAN, UvDeviceState.SCAN, UvDeviceState.MOTION];
 
-/** A part record makes an accessory an attachment, which the printer itself installs. */
+/** Accessories with a part record are attachments, which the printer itself updates. */
 const isAttachment = (id: string) => Object.hasOwn(attachmentPartRecords, id);
 
 /** The firmware of a UV printer and of what is plugged on it. */
@@ -57,7 +57,7 @@ export class UvFirmwareService extends PackageFirmware {
     return super.upload(update);
   }
 
-  /** The printer may have begun something since: to clean its heads, or to scan for another phone. */
+  /** Since the checks, the printer may have begun to clean its heads, or to scan for another phone. */
   protected override async notify(file: DownloadedFirmware): Promise<void> {
     const isOver = await waitForMode(this.ext, (mode) => !shortWork.includes(mode), FIRST_FILL_MS);
     if (!isOver) raiseCommonError(CommonError.BUSY);
@@ -72,14 +72,14 @@ export class UvFirmwareService extends PackageFirmware {
     onProgress: OnShare,
   ): Promise<boolean | undefined> {
     if (!isAttachment(file.id)) return super.uploadAccessoryFirmware(file, offset, total, onProgress);
-    // Each package takes the place of the last one, which the printer may have begun late.
+    // Each package replaces the one before, which the printer may have begun to install late.
     const isReady = (mode: string) => offset === 0 || !notReady.includes(mode);
     if (!(await waitForMode(this.ext, isReady, UPGRADE_LEAVE_WAIT_MS))) raiseCommonError(CommonError.BUSY);
     await this.uploadMainFirmware(file, offset, total, onProgress);
     return true;
   }
 
-  /** The printer also tells what its attachments run. */
+  /** The printer also tells the firmware of its attachments. */
   override async checkFirmwareVersion(): Promise<boolean> {
     const { versionMap = {}, files = [] } = this.upgradeSource ?? {};
     const isOwn = (id: string) => id === this.mainFirmware || isAttachment(id);
@@ -89,7 +89,7 @@ export class UvFirmwareService extends PackageFirmware {
     const told = new Map(
       [accessoriesFirmware].flat().map(({ contentId, contentVersion }) => [contentId, contentVersion]),
     );
-    // An attachment may come back later than its printer, and one that was unplugged has not been updated.
+    // An attachment may come back later than the printer, and an unplugged one has not been updated.
     if (installed.some(({ id }) => !told.get(id))) {
       throw new Error('firmware verify skipped: device version not ready');
     }
@@ -115,7 +115,7 @@ async function assertUpdatable(ext: UvPrinterExt): Promise<void> {
   raiseCommonError({ ...CommonError.BUSY, msg });
 }
 
-/** Answers once the update has begun, or has not; how it goes stands in `fmUpdateStatus`. */
+/** Answers when the update has begun or can't begin. `fmUpdateStatus` tells how it goes on. */
 export async function startUvUpdate(ext: UvPrinterExt): Promise<void> {
   const { firmware } = ext;
   if (ext.isDeviceDisconnected()) {

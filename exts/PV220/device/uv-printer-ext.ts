@@ -73,13 +73,13 @@ export interface UvContexts extends ExtContexts {
 
 type ModeListener = (mode: string) => void;
 
-/** The one that is shown, and the next one in the making. */
+/** One for the preview that is shown, and one for the next. */
 const PREVIEW_SLOTS = 2;
 const MODE_MS = 5000;
 
 /**
- * One UV printer: its parts, and what host, native screens and parts call on the printer itself. Each call goes to the
- * part that knows.
+ * A UV printer: its parts, and the calls that the host, the native screens and the parts make on the printer itself. Each
+ * call is passed on to the part that handles it.
  */
 export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements PreparingPrinter {
   declare apis: UvApis | null;
@@ -88,19 +88,19 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   override lang = uvMessages;
   override commonApp = commonApp;
   override uiApp = uiApp;
-  /** The native screens are there; refusals are shown by them. */
+  /** Whether the native screens are there, which then show all refusals. */
   readonly isKwsService: boolean = hostPage.KWS !== undefined;
 
-  // Its places in the app's folder.
+  // The printer's folders in the app's folder.
   readonly cisScanResPath = `${this.basePath}/${sharedFolders.scanResults}`;
   previewPath = `${this.basePath}/${drawnPrintOf(this.id)}`;
   readonly preview3dPath = `${deviceFolderOf(this)}/${uvFolders.preview3d}`;
   private preview3dRoundSeq = 0;
   nextPreview3dSlotPath = () => `${this.preview3dPath}/${this.preview3dRoundSeq++ % PREVIEW_SLOTS}`;
-  /** The kit takes paths as they are. */
+  /** The kit takes paths unchanged. */
   transformPath = (path: string) => path;
 
-  // What it is at, as far as its parts have to know of each other.
+  // What the printer is doing, as far as its parts have to know of each other.
   inMeasureSession = false;
   inCalibrationSession = false;
   activeCancellationTask: unknown = null;
@@ -112,7 +112,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   readonly shownAlarms = new Set<string>();
   readonly precheck: PrecheckNotes = {};
 
-  // Its parts.
+  // The printer's parts.
   override events: UvDeviceEvents = new UvDeviceEvents(this);
   readonly canvasHelper: CanvasHelper = new CanvasHelper(this);
   readonly project: OpenProject = new OpenProject(this);
@@ -167,21 +167,21 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     super.dispose();
   }
 
-  // What it tells when it is asked.
+  // What the printer tells when it is asked.
 
   override async initDeviceInfo(): Promise<DeviceInfo> {
     const info = await super.initDeviceInfo();
-    // The cloud may know nothing of it, and an answer come empty: prints would be made for a printer with other heads.
+    // The cloud may not know the model, and an answer may come empty: prints would be made for a printer with other heads.
     if (this.deviceInfo.sku === undefined) {
       const asked = askTogether(this, async () => ({ ...(await this.apis!.deviceInfo<UvInfo>()) }));
       Object.assign(info, await asked.catch((error) => this.logError('deviceInfo', failureRecord(error))));
     }
-    // What the cloud has kept may be older than the printer's last report.
+    // What the cloud has stored may be older than the printer's last report.
     if (this.connected) this.events.syncState();
     void this.accessories?.purifier.lookForAccessories();
     await this.initUVDeviceInfo();
     void this.updateWorkingInfo();
-    // It tells its mode last, and another phone may be at work there.
+    // The printer tells its mode last, and may be at work for another phone.
     void waitForMode(this, Boolean, MODE_MS).then(() => {
       if (this.connected) this.services.onboarding.emitAutoStartIfNeeded();
     });
@@ -192,7 +192,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   reportWifiIdentity = (mac: string, ip: string): void => reportWifiIdentity(this, mac, ip);
 
   handleDeviceInfo(record?: MachineRecord): UvInfo {
-    // Firmware that names no heads names itself.
+    // An answer without serial number and firmware is empty, and tells nothing about the heads either.
     if (!record?.sn && !record?.firmware) return {};
     return readMachineRecord(record, this.firmware!.mainFirmware, this.deviceInfo.extPluginData);
   }
@@ -221,7 +221,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     }
   }
 
-  // What it reports by itself.
+  // What the printer reports by itself.
 
   deviceCmdParsing(frame?: PushFrame | null): void {
     this.socketHandler.handleDeviceMqttMessage(frame);
@@ -229,7 +229,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   deviceMqttMsgParsing(frame?: PushFrame | null): void {
     this.socketHandler.handleDeviceMqttMessage(frame);
   }
-  /** What the cloud last heard of it. */
+  /** What the cloud has last heard from the printer. */
   override updateMqttDeviceInfo(report: {
     deviceInfo?: object;
     configInfo?: object;
@@ -245,7 +245,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     if (localConnected !== wasLocal && cloudConnected) this.events.onLocalChange(localConnected);
   }
 
-  // Its settings.
+  // The printer's settings.
 
   protected override readSettings(names: string | readonly string[]): Promise<PlainRecord> {
     return this.apis!.getConfigs({ data: { kv: [names].flat() } });
@@ -258,7 +258,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     if (name.trim()) this.updateDeviceInfo({ name, deviceName: name });
   }
 
-  // Whether it can take an order now.
+  // Whether the printer can take an order now.
 
   readonly wake = wakerOf(this);
   isDeviceAvailable = ({ action }: { action?: UvDeviceAction } = {}): boolean => isAvailable(this, action);
@@ -269,7 +269,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   }
   override get isMoving(): boolean {
     const { currentDeviceMode, currentStatus } = this.deviceInfo;
-    // Ahead of its first step, too, a print may rest.
+    // A print may also rest before its first step.
     return super.isMoving || MOVING_MODES.includes(currentDeviceMode) || currentStatus === 'BEFORE_START';
   }
   isCanUpgradeFirmware = (): boolean => this.isDeviceAvailable({ action: 'upgrade' });
@@ -292,7 +292,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   getMockVyxName = () => localStorage.getItem('mock_vyx') ?? '';
   setupMockData = (name: string) => this.project.openMock(name);
 
-  // Its prints. Unnamed, a command is for the one that the printer is at.
+  // The printer's prints. Without a task, a command is for the one that the printer is working on.
 
   startPrintingCheck = (type = 'RIP_DEVICE') => this.processing.startPrintingCheck(type);
   cancelProcessing = (taskId?: string) =>
@@ -319,14 +319,14 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   deviceCtrlHomeAxis = ({ axis }: Pick<AxisMove, 'axis'>) => this.moves.home(axis);
   deviceCtrlHomeAll = () => this.moves.homeAll();
   deviceCtrlStopMove = () => {
-    // The checks of a print would go on to measure, and the print begin.
+    // A print that is just starting would go on with its checks, measure the height, and begin.
     if (this.processManager.isStarting) this.processManager.abandon();
     this.services.capture.withdraw();
     return this.deviceControl.stopMotion();
   };
   deviceCtrlGetPosition = () => this.deviceControl.getAxisPosition();
 
-  // The heads' heat. Without a head type those of the prepared print are warmed up.
+  // The heat of the heads. Without a head type, the heads of the prepared print are warmed up.
 
   startHeating = (headType?: number, targetTemp?: number) =>
     this.deviceControl.startHeating(headType ?? headTypeOf(this), targetTemp);
@@ -350,12 +350,12 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   nozzleInspection = (order: NozzleInspectionOptions) => this.services.nozzle.run(order);
   cancelNozzleInspection = () => this.services.nozzle.cancel();
 
-  // The plate behind the design.
+  // The picture of the plate behind the design.
 
   setBackgroundImg = (options?: CaptureOptions) => this.services.capture.captureBackground(options);
   cancelCisScan = () => this.services.capture.cancelScan();
 
-  // Each has calls of its own.
+  // Parts with calls of their own.
 
   readonly inkGuide = this.services.inkGuide;
   readonly initCalibration = this.services.initCalibration;

@@ -13,9 +13,11 @@ const PREFIX = 'PV220_OVERHEAT_CONTINUE';
 const NO_SERIAL = `${PREFIX}:unknown`;
 const NEXT_TASK = '<next>';
 
-/** How often a job that an overheated head has paused was continued. Survives a reload of the page. */
+/**
+ * Counts how often a job that was paused because of an overheated head has been continued. Survives a reload of the page.
+ */
 export class OverheatContinueQuota {
-  /** Also a phone that sleeps meanwhile hears that the job has gone on. */
+  /** A continued job that has not been seen to print again yet. The time in which the phone sleeps doesn't count. */
   private pending?: { taskId: string; age: AwakeTime };
 
   constructor(
@@ -41,7 +43,7 @@ export class OverheatContinueQuota {
     return !taskId || this.usedBy(taskId) < OVERHEAT_CONTINUE_LIMIT;
   }
 
-  /** Counts once the job prints again. */
+  /** Counts as continued once the job prints again. */
   markPending(taskId: string): void {
     if (!taskId) return;
     this.dropPending();
@@ -53,7 +55,7 @@ export class OverheatContinueQuota {
     this.markPending(NEXT_TASK);
   }
 
-  /** The job prints: answers whether that is one of the allowed times. */
+  /** To be called when the job prints. Answers whether that uses up one of the allowed times. */
   settlePending(taskId: string): boolean {
     if (!this.pending || !taskId) return false;
     const { taskId: marked, age } = this.pending;
@@ -85,7 +87,7 @@ export class OverheatContinueQuota {
     this.pending = undefined;
   }
 
-  /** Each job has its own. */
+  /** Each job has a count of its own. */
   syncTask(taskId: string): void {
     const record = this.read();
     if (!taskId || !record || record.taskId === taskId) return;
@@ -97,7 +99,7 @@ export class OverheatContinueQuota {
     return { key: this.key(), record: this.read() };
   }
 
-  /** What can't be read counts as nothing. */
+  /** An unreadable record counts as none. */
   read(): QuotaRecord | undefined {
     try {
       const record: unknown = JSON.parse(localStorage.getItem(this.key()) ?? 'null');

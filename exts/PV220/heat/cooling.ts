@@ -11,14 +11,14 @@ import { MANUAL_STOP_REASON } from '../model/open-constants';
 import { HeadHeat } from './head-heat';
 import { headReading, readTemperature } from './head-readings';
 
-/** Warm air has to get out: what must be open, with the key of its name. */
+/** What must be open so that the warm air gets out, with the key of its name. */
 const COOLING_PARTS = [
   ['front', 'device.pv220.front_door'],
   ['rear', 'device.pv220.rear_door'],
   ['lid', 'device.pv220.top_lid'],
 ] as const;
 
-/** So long behind its longest time a cooling may still be reported. */
+/** How long after its longest time a cooling may still be reported. */
 const REPORT_MS = 10_000;
 
 function longestCooling(): number {
@@ -29,12 +29,12 @@ function longestCooling(): number {
 /** Has the printer cool its heads, with all its doors open. */
 export class HeadCooling extends HeadHeat {
   private readonly orders = new StoppableOrders(
-    // Nothing tells that it has begun.
+    // The printer doesn't report that a cooling has begun.
     new LateWork(() => undefined),
   );
   private stoppingCooling = false;
   private endLimit = () => {};
-  /** The printer may be at a cooling from before the link was lost or the app was closed. */
+  /** The printer may still be cooling from before the link was lost or the app was closed. */
   protected mayStillCool = true;
 
   async refreshDoorStatus(): Promise<DoorStatus> {
@@ -55,14 +55,15 @@ export class HeadCooling extends HeadHeat {
     const isStopped = this.orders.watchCancel();
     const doors = await this.refreshDoorStatus();
     const closed = COOLING_PARTS.filter(([part]) => doors[part] !== true);
-    // Another phone may have its print go on meanwhile, or clean the heads, and nobody is to open it.
+    // Another phone may have continued its print meanwhile, or clean the heads. Then the user must not be told to open the
+    // printer.
     if (closed.length && (this.task.isRunning || this.ext.isMoving)) return { ok: false };
     if (closed.length) {
       const missingParts = closed.map(([, key]) => this.ext.formatMsg(key) || key);
       this.log.write('startCooling.blocked', { missingParts });
       return { ok: false, missingParts };
     }
-    // It would end this one.
+    // A copy of an earlier stop may still be on its way, and would end this cooling.
     await settleCopies(this.ext, { isPatient: true });
     if (isStopped()) return { ok: false };
     const { target } = this;
@@ -71,7 +72,7 @@ export class HeadCooling extends HeadHeat {
     try {
       await this.orders.send(() => this.ext.apis!.startHeadCooling({ data }));
     } catch (error) {
-      // Only its answer may be lost, and the next print would wait for the end of it.
+      // Perhaps only the answer was lost. The next print would have to wait until such a cooling has ended.
       this.mayStillCool = true;
       this.log.write('startCooling.failed', error);
       return { ok: false };
@@ -84,7 +85,7 @@ export class HeadCooling extends HeadHeat {
     return { ok: true };
   }
 
-  /** A printer that was without power for a moment has forgotten it. */
+  /** A printer that was without power for a moment has forgotten its cooling, and never reports the end. */
   private endUnreported(): void {
     if (!this.cooling) return;
     this.cooling = false;
@@ -94,7 +95,7 @@ export class HeadCooling extends HeadHeat {
   async stopCooling(): Promise<{ ok: boolean }> {
     const { endLimit } = this;
     const tell = () => askByEveryRoad(this.ext, 'stopHeadCooling', { data: {} });
-    // The next cooling has a limit of its own.
+    // Another cooling that has begun meanwhile has its own limit, and must not be stopped.
     const isSame = () => endLimit === this.endLimit;
     try {
       await this.orders.cancel(() => tellUntilAnswered(tell, isSame));
@@ -108,7 +109,7 @@ export class HeadCooling extends HeadHeat {
     return { ok: true };
   }
 
-  /** Ahead of a print, and when one goes on. */
+  /** To be called before a print, and before one is continued. */
   async ensureCoolingStopped(reason: string): Promise<void> {
     if (!(this.cooling || this.mayStillCool) || this.stoppingCooling) return;
     this.stoppingCooling = true;

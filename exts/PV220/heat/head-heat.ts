@@ -27,12 +27,12 @@ type HeatedPrinter = Pick<
 /** What is known of the heat of a printer's heads, and what follows from it for its job. */
 export class HeadHeat {
   protected overheatActive = false;
-  /** A cooling that this app has begun. */
+  /** Whether this app has begun a cooling. */
   protected cooling = false;
   protected lastAlarmThreshold: number | null = null;
   protected alarmSeq = 0;
   private readings: HeadTempReading[] = [];
-  /** By head, what it has told before, and until when. */
+  /** By head, its last known temperature, and until when that was reported. */
   private readonly lastTold = new Map<number, { tempC: number; until: number }>();
   protected doors: DoorStatus = unknownDoors;
   /** After an alarm the doors count as unknown until they are read. */
@@ -72,7 +72,10 @@ export class HeadHeat {
     if (threshold === null || temperatures.length === 0) return false;
     return heads.every(({ road, tempC }) => (tempC ?? this.recentTemp(road)) < threshold);
   }
-  /** A hot head that can't be read stays hot for as long as it may take to cool: its sensor may be broken for good. */
+  /**
+   * A hot head that can't be read any more counts as hot for as long as it may take to cool. Its sensor may be broken for
+   * good.
+   */
   private recentTemp(road: number): number {
     const last = this.lastTold.get(road);
     const isRecent = last && !hasPassed(COOLING_MAX_DURATION_SEC * 1000, last.until);
@@ -91,7 +94,7 @@ export class HeadHeat {
     return { id: id ?? '', isRunning: currentStatus === 'START_PROCESS' };
   }
 
-  /** From which temperature on a print doesn't begin. */
+  /** The temperature from which on no print begins. */
   getOverheatThresholdForCheck(): number | null {
     return this.threshold;
   }
@@ -122,7 +125,7 @@ export class HeadHeat {
     return [this.quota.hasQuota(this.task.id), 'quota'];
   }
 
-  /** Never asks the printer: screens are drawn from it. */
+  /** Never asks the printer, as screens call this whenever they are drawn. */
   getState(): HeadTempState {
     const { threshold, task } = this;
     const { snCode = '', id, deviceId = '' } = this.ext.deviceInfo as Record<string, unknown>;

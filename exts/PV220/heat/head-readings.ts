@@ -23,7 +23,7 @@ export const headReading = ({ sku }: UvInfo, road: number, temp: unknown): HeadT
   tempC: readTemperature(temp),
 });
 
-/** Of the heads that are there. */
+/** Only for heads that are there. */
 export function headReadings(info: UvInfo, told: unknown): HeadTempReading[] {
   const heads = Array.isArray(told) ? (told as (PrintHead | null)[]) : [];
   return heads

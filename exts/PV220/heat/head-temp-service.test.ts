@@ -70,7 +70,7 @@ test('a job that a hot head has paused goes on once, and then only with cooler h
   expect(resume).toHaveBeenCalledTimes(2);
   temps[0] = 50;
   expect(await headTemp.continueProcess()).toEqual({ accepted: false });
-  // It can never be read again.
+  // The head's sensor is broken for good.
   temps[0] = null;
   expect(await headTemp.continueProcess()).toEqual({ accepted: false });
   await vi.advanceTimersByTimeAsync(COOLING_MAX_DURATION_SEC * 1000);

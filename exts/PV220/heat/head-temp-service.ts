@@ -10,10 +10,10 @@ interface OverheatAlarm {
   threshold?: number;
 }
 
-/** What a simulated alarm tells when nothing else is known. */
+/** The temperature of a simulated alarm when none is known. */
 const SIMULATED_TEMP = 46;
 
-/** Watches for overheated heads: their job waits until they have cooled down or the user lets it go on. */
+/** Watches for overheated heads. Their job waits until they have cooled down or the user continues it. */
 export class HeadTempService extends HeadCooling {
   private lastTaskRunning: boolean | null = null;
   /** The job that the alarm is about. */
@@ -39,7 +39,7 @@ export class HeadTempService extends HeadCooling {
     this.pushState('alarm');
   }
 
-  /** The printer repeats its alarm only after minutes: a hot head stays one without it. */
+  /** The printer repeats its alarm only after minutes, so a hot head may be without an alarm for a while. */
   onOverheatCleared(force = false): void {
     if (!this.overheatActive && !force) return;
     if (!force && !this.isCooledDown) {
@@ -79,7 +79,10 @@ export class HeadTempService extends HeadCooling {
     if (isHandled) this.overheatActive = false;
   }
 
-  /** For the dialog of an overheated head. Accepted is not continued yet: that its job reports. */
+  /**
+   * For the dialog about an overheated head. `accepted` means that the order was taken; that the job goes on is reported
+   * later.
+   */
   async continueProcess(): Promise<{ accepted: boolean; blockedBy?: string; reason?: string }> {
     const { tasks, lastWord } = this.ext.processManager;
     const send = lastWord.beginStart();
@@ -94,7 +97,8 @@ export class HeadTempService extends HeadCooling {
       this.log.write('continue.noTask');
       return { accepted: false };
     }
-    // Another phone may have ended its job since, and its user have paused the next one to reach in.
+    // The job with the hot heads may have ended since, and another user may have paused the next one to reach into the
+    // printer.
     if (this.heatedTask && id !== this.heatedTask) {
       this.log.write('continue.otherTask', { taskId: id, heatedTask: this.heatedTask });
       return { accepted: false };
@@ -110,7 +114,7 @@ export class HeadTempService extends HeadCooling {
     return { accepted: true };
   }
 
-  /** A lost link has made the app forget the alarm, so the temperatures themselves count. */
+  /** After a lost link the app has forgotten the alarm, so the temperatures themselves count. */
   async shouldBlockContinueFresh(): Promise<boolean> {
     if (this.isCleaning) return true;
     await this.pollOnce();
@@ -153,7 +157,7 @@ export class HeadTempService extends HeadCooling {
     const { device } = ext;
     type Answer = { printer_head_param?: unknown } | undefined;
     try {
-      // What was read before may be from before the link was lost.
+      // Tries twice, as the known temperatures may be from before a loss of the link.
       const answer = await askTwice(() => ext.apis!.getPrinterHeadInfo<Answer>());
       const heads = headReadings(ext.deviceInfo, answer?.printer_head_param);
       if (ext.device !== device || isSameHeat(heads, this.heads)) return;

@@ -10,7 +10,7 @@ export interface HeadTempState {
   deviceId: string;
   /** Grows with each state that is sent. */
   generation: number;
-  /** Alarms that came while there was a job. */
+  /** Counts the alarms that came while there was a job. */
   alarmSeq: number;
   supported: boolean;
   phase: HeadTempPhase;
@@ -25,7 +25,7 @@ export interface HeadTempState {
   doorStatus: DoorStatus;
 }
 
-/** Two states with the same one look the same, but for temperatures and doors. */
+/** States with the same signature look the same, except for temperatures and doors. */
 export const signatureOf = (state: HeadTempState): string =>
   [
     state.phase,

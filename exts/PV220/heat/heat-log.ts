@@ -11,7 +11,7 @@ const textOf = (value: unknown): unknown => {
   }
 };
 
-/** What happens to the heat of a printer's heads, and why it is taken as it is. */
+/** Logs what happens to the heat of the heads, and what the app makes of it. */
 export class HeatLog {
   private readonly last = new Map<string, string>();
 
@@ -21,7 +21,7 @@ export class HeatLog {
     this.ext.logInfo(TAG, event, ...(details === undefined ? [] : [textOf(details)]));
   };
 
-  /** Decisions are made anew with each report. */
+  /** Decisions are repeated with each report, so only changes are logged. */
   onChange(event: string, details: object): void {
     const text = String(textOf(details));
     if (this.last.get(event) === text) return;

@@ -25,11 +25,11 @@ export async function startHeating(ext: UvPrinter, headType = 0, targetOverride?
   const targetOf = (index: 0 | 1) => targetOverride ?? heatingTargetOf(index, ext.deviceInfo.sku);
   const first = headType === HeadSelector.HEAD2 ? HEAT_STOP_TARGET : targetOf(0);
   const second = headType === HeadSelector.HEAD1 ? HEAT_STOP_TARGET : targetOf(1);
-  // It would cool them again.
+  // A copy of an earlier stop may still be on its way, and would cool the heads again.
   await settleCopies(ext);
   await ext.apis!.startHeating(describe(ext, first, second));
 }
 
-/** Also through the cloud while the LAN keeps silent. */
+/** Also through the cloud while the LAN is silent. */
 export const stopHeating = (ext: UvPrinter): Promise<unknown> =>
   askByEveryRoad(ext, 'startHeating', describe(ext, HEAT_STOP_TARGET, HEAT_STOP_TARGET));

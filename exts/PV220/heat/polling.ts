@@ -8,7 +8,7 @@ export interface PollRequest {
   intervalMs?: number;
 }
 
-/** Asks again and again while somebody wants to know; pages that overlap share one timer. */
+/** Polls the printer while a page needs that. Pages that are open at the same time share one timer. */
 export class SharedPolling {
   private readonly owners = new Map<string, number>();
   private timer?: ReturnType<typeof setInterval>;
@@ -30,7 +30,7 @@ export class SharedPolling {
 
   private startTimer(): void {
     this.log('poll.timerStarted', { intervalMs: this.intervalMs });
-    // It goes on after a sleep of the phone: its pages are still open then.
+    // The timer goes on after a sleep of the phone, as the pages are still open then.
     this.timer = setInterval(() => this.poll(), this.intervalMs);
     void this.poll();
   }

@@ -16,14 +16,14 @@ const COOL_AGAIN_MS = 10_000;
 
 /** The heads that this app has warmed up, and cools again once nobody needs them warm. */
 export class WarmHeads {
-  /** Also an app that was started anew has to cool them. */
+  /** Stored, as the heads also have to be cooled after a restart of the app. */
   private readonly heated: StoredRecords<typeof HEADS>;
   private readonly orders = new StoppableOrders(
     new LateWork(() => (this.isNeeded ? false : undefined), { countOrders: () => this.ext.turns.count }),
   );
-  /** To a heat that no print needs, as for a test. */
+  /** The heads were heated more than any print needs, as for a test. */
   private isOverheated = false;
-  /** The printer was left with warm heads that it still needed. */
+  /** Ends the wait of a printer that the user has left while its heads still had to be warm. */
   private endWaitToCool = () => {};
 
   constructor(
@@ -33,7 +33,7 @@ export class WarmHeads {
     this.heated = new StoredRecords(ext, 'heatedHeads');
   }
 
-  /** Also one that is still sent, or for which the printer cares for its heads. */
+  /** Also true for a print that is still being sent, and while the heads are cared for before a print. */
   private get hasPrint(): boolean {
     const { taskQueue } = this.ext;
     return taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0 || isPrinting(this.ext);
@@ -43,7 +43,7 @@ export class WarmHeads {
     return this.hasPrint || this.ext.processManager.isStarting;
   }
 
-  /** Beside a print all heads stay warm: one that isn't chosen may be printing. */
+  /** During a print all heads stay warm, as one that isn't chosen may be printing. */
   heat(headType = 0, targetOverride?: number): Promise<void> {
     this.comeBack();
     this.heated.put(HEADS);
@@ -52,12 +52,14 @@ export class WarmHeads {
     return this.orders.send(() => startHeating(this.ext, heads, targetOverride));
   }
 
-  /** Whoever gives up the next print takes no warmth from the one that runs. What the printer has not heard is repeated. */
+  /**
+   * Giving up the next print must not cool the heads of the running one. The order is repeated until the printer answers.
+   */
   async cool(): Promise<void> {
     if (this.hasPrint) return this.isOverheated ? this.heat() : undefined;
     this.comeBack();
     const { endWaitToCool } = this;
-    // Somebody may want them warm again.
+    // The user may want the heads warm again meanwhile.
     const isMeant = () => endWaitToCool === this.endWaitToCool;
     const tell = () => stopHeating(this.ext);
     try {
@@ -69,11 +71,11 @@ export class WarmHeads {
     this.heated.remove(HEADS.id);
   }
 
-  /** The printer is left: its heads would stay warm, behind a print or a lost link as well. */
+  /** To be called when the user leaves the printer: its heads would stay warm, also after a print or a lost link. */
   coolUnused(): Promise<void> | undefined {
     this.comeBack();
     if (!this.heated.all.length) return undefined;
-    // Until it has told what it is at it may be printing.
+    // Until the printer has told its mode, it may be printing.
     if (this.ext.deviceInfo.currentDeviceMode && !this.isNeeded) return this.cool();
     this.waitToCool();
     return undefined;
@@ -88,12 +90,12 @@ export class WarmHeads {
       () => [
         ext.deviceInfo.currentDeviceMode,
         ext.deviceInfo.currentStatus,
-        // A start may come to nothing.
+        // A start may fail, and then the heads can be cooled.
         ext.processManager.isStarting,
       ],
       look,
     );
-    // One that rests may tell nothing new behind an order that it has refused.
+    // A resting printer that has refused the order may report nothing new, so this looks again from time to time.
     const looks = setInterval(look, COOL_AGAIN_MS);
     this.endWaitToCool = () => {
       stopWatching();
@@ -112,7 +114,7 @@ export class WarmHeads {
     }
   }
 
-  /** Its user is back. */
+  /** The user is back at the printer, so the heads need not be cooled. */
   comeBack(): void {
     this.endWaitToCool();
     this.endWaitToCool = () => {};

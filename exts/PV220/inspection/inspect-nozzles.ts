@@ -18,7 +18,7 @@ import type { InspectedPrinter, NozzleInspectionOptions } from './nozzle-inspect
 
 const TAG = '[pv220][nozzle]';
 
-/** What moves the head comes last. */
+/** Checks that move the head come last. */
 async function checkAll(
   ext: InspectedPrinter,
   options: NozzleInspectionOptions,
@@ -48,7 +48,7 @@ const patternsOf = ({ deviceInfo }: InspectedPrinter, { head, plate }: NozzleIns
   return heads.map((each) => nozzleAssetZipName(sku, each, plate));
 };
 
-/** Brings the head to where it prints on what lies there. */
+/** Brings the head to where it can print on what lies on the plate. */
 async function approach(
   ext: InspectedPrinter,
   { skipHeightMeasure }: NozzleInspectionOptions,
@@ -119,7 +119,7 @@ export async function inspectNozzles(
     ext.logError(`${TAG} enterCalibrationMode failed`, error);
     throw new InspectionRefusal();
   } finally {
-    // It has looked at one place of an empty plate.
+    // The height was measured at a single place of an empty plate, so it doesn't count for prints.
     clearLiftHeightData(ext);
   }
 }

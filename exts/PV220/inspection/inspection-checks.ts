@@ -16,7 +16,7 @@ import type { InspectedPrinter, NozzleInspectionOptions } from './nozzle-inspect
 
 const TAG = '[pv220][nozzle]';
 
-/** By plate, what is told when another one lies there. On a roll no pattern can be printed yet. */
+/** By plate, the key of the text when another one is in the printer. On a roll no pattern can be printed yet. */
 const mismatchKeys: Readonly<Partial<Record<NozzlePlate, string>>> = {
   big: 'device.pv220.plate_big_not_installed',
   small: 'device.pv220.plate_small_not_installed',
@@ -57,7 +57,7 @@ export const checkHead: Check = (ext, { head }) => {
   throw new InspectionRefusal();
 };
 
-/** Who calibrates the printer has looked after all that before. */
+/** Before a calibration, all this has already been checked. */
 export const supplyChecks: readonly Check[] = [
   async (ext) => {
     const waste = await checkWasteTank(ext);
@@ -98,7 +98,8 @@ export const checkPlate: Check = async (ext, options) => {
     ext.logError(`${TAG} verifyPlateMatch error`, error);
   }
   if (isThere) return;
-  // Nobody is to exchange the plate of a print that has begun since the first look, nor between two moves of another phone.
+  // The user must not be told to exchange the plate if a print has begun since the first check, nor between two moves of
+  // another phone.
   if (!isPrepared) {
     await checkBusy(ext, options);
     if (!(await isAtRest(ext))) throw new InspectionRefusal(BUSY_KEY);

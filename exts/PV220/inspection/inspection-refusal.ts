@@ -6,9 +6,9 @@ export const CLOSE_LID = 'device.pv220.close_lid_before_nozzle';
 
 export interface RefusalDetails {
   args?: Record<string, unknown>;
-  /** In place of the key's text. */
+  /** Shown instead of the key's text. */
   text?: string;
-  /** The native screens have a dialog of their own for it. */
+  /** The native screens have a dialog of their own for this. */
   blockedBy?: 'headTempHigh';
 }
 
@@ -27,12 +27,12 @@ const heightKeys: Readonly<Partial<Record<ScanFault, string>>> = {
   SCAN_OBSTRUCTION_OR_OVERFLOW: 'device.pv220.height_detect_obstruction_or_overflow',
 };
 
-/** For the ways of the head to where it prints. */
+/** For failures on the head's way to where it prints. */
 export function heightRefusal(error: unknown): InspectionRefusal {
   if (!(error instanceof ScanError)) return new InspectionRefusal();
   const { code, args } = error;
   return new InspectionRefusal(heightKeys[code] ?? 'device.pv220.height_measurement_failed', { args });
 }
 
-/** For what ends every run; a calibration says the same of the lid in other words. */
+/** For the reasons that end any run. A calibration has another text for the open lid. */
 export const dangerRefusal = (code: string) => new InspectionRefusal(code === LID_KEY ? CLOSE_LID : code);

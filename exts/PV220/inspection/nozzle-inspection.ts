@@ -17,12 +17,12 @@ export interface NozzleInspectionOptions {
   head: HeadSelector;
   plate: NozzlePlate;
   printNum?: number;
-  /** In place of the usual patterns, unless it is empty. */
+  /** Printed instead of the usual patterns, unless the list is empty. */
   overrideFiles?: string[];
-  /** The height is known from the last time. */
+  /** The height is known from the last inspection. */
   skipHeightMeasure?: boolean;
   skipFinalZReset?: boolean;
-  /** Who asks has the printer in its calibration mode already, and ends it himself. */
+  /** The caller has already put the printer into its calibration mode, and ends that himself. */
   externalCalibrationSession?: boolean;
 }
 
@@ -40,7 +40,7 @@ export type InspectedPrinter = UvPrinter & {
 };
 
 const TAG = '[pv220][nozzle]';
-/** A run of its own: a cancel would stop the heads in an inspection, and they are to be capped. */
+/** The way home is a run of its own: a cancel of the inspection would stop the heads, but they have to be capped. */
 const WAY_HOME = `${TAG} way home`;
 
 /** Prints patterns that show blocked nozzles. */
@@ -51,7 +51,7 @@ export class NozzleInspectionService {
     return this.ext.runs.isUnderWay(TAG);
   }
 
-  /** Answers how it has ended. Only a printer that can't be asked at all is a failure. */
+  /** Answers how the inspection has ended. Fails only when the printer can't be asked at all. */
   async run(options: NozzleInspectionOptions): Promise<NozzleInspectionResult> {
     const { ext } = this;
     try {
@@ -77,7 +77,7 @@ export class NozzleInspectionService {
   private describe(error: unknown): NozzleInspectionResult {
     const { ext } = this;
     if (isCancellation(error)) {
-      // It still prints its pattern.
+      // The printer still prints its pattern.
       if (ext.runs.owes(UvDeviceState.CALIBRATION)) failToStop(ext, 'device.pv220.calibration_not_stopped');
       const reason = ext.formatMsg('device.pv220.cancel_success');
       return { success: false, cancelled: true, reason };
@@ -108,7 +108,7 @@ export class NozzleInspectionService {
     await stopByMode(ext, TAG);
   }
 
-  /** The printer has stopped by itself. */
+  /** To be called when the printer has stopped by itself. */
   abortByFirmware(): void {
     const { ext } = this;
     if (cancelRun(ext, TAG, new CancelledByPrinter())) {

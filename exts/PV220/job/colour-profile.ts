@@ -11,7 +11,7 @@ const HIGH = '-high.icm';
 /** The printer's profile: the project's own one, else the first that fits resolution, mode and inks. */
 export function getIccName(settings: UvPrintSettings): string {
   const { optionalIccFileName: chosen, dpiAndPassNum, mode, inkSavingMode = '' } = settings;
-  // The project names it, and a file is read under that name.
+  // The name comes from the project and is used in a path, so it must be safe.
   if (chosen && chosen !== 'default' && isSafePathPart(chosen)) return legacyIccName(chosen);
   const isHigh = isHighDrop(settings);
   const resolution = dpiAndPassNum?.replaceAll('_', 'x');
@@ -26,7 +26,7 @@ export const iccSandboxDir = ({ basePath, appDataPath }: UvPrinter): string => {
   return base ? `${base}/${sharedFolders.icc}` : '';
 };
 
-/** Profiles for large drops come later than the app: without its file the usual one is taken. */
+/** Profiles for large drops reach the phone later than the app. Without the file, the usual profile is used. */
 export async function resolveIccName(ext: UvPrinter, logger: Logger): Promise<string> {
   const name = getIccName(ext.currentModeData);
   if (!name.endsWith(HIGH)) return name;

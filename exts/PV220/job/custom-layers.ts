@@ -8,13 +8,16 @@ interface CustomLayers {
   layers: readonly CustomInkLayer[];
   colorImg: HTMLCanvasElement;
   flipEach: string;
-  /** Of the element, in mm. */
+  /** The size of the element, in mm. */
   size: { width: number; height: number };
   toPng(picture: HTMLCanvasElement): Promise<Blob>;
   write(name: string, content: Blob | string): Promise<unknown>;
 }
 
-/** Each layer of the user's own is the part of the picture that its mask lets through; others than colour lie on white. */
+/**
+ * Writes a picture for each layer that the user has defined: the part of the element that the layer's mask lets through. All
+ * layers but colour lie on white.
+ */
 export async function geneCustomLayeredImgs({
   layers,
   colorImg,
@@ -28,7 +31,7 @@ export async function geneCustomLayeredImgs({
   for (const [at, { inkType, mask }] of layers.entries()) {
     const soft = stretchTo(await loadStoredImage(mask), colorImg);
     const hard = applyRgbaTo255Filter(soft);
-    // Each at once: all of a large element take more memory than a phone has for canvases.
+    // Released one by one, as all layers of a large element take more memory than a phone has for canvases.
     releaseCanvas(soft);
     const placed = flipEach ? flipCanvas(hard, flipEach) : hard;
     if (inkType !== 'C') onWhite ??= drawOver(colorImg, 'white');
@@ -44,7 +47,7 @@ export async function geneCustomLayeredImgs({
   return files;
 }
 
-/** The box of an element, which is cut along it. */
+/** The outline of an element's box, along which the element is cut. */
 const outlineOf = ({ width, height }: { width: number; height: number }) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">` +
   `<path d="M0 0H${width}V${height}H0Z" fill="none" stroke="black" stroke-width="1" ` +

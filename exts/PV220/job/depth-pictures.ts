@@ -3,16 +3,16 @@ import { setGray } from '@/canvas/displays/bitmap/effects/pixel-image';
 
 const FULL = 255;
 
-/** What was made of a texture's heights. */
+/** How the heights of a texture were changed. */
 export interface DepthNormalisation {
-  /** Grey level of its highest point before, from 0 to 255. */
+  /** The grey level of the highest point before the change, from 0 to 255. */
   maximum: number;
   factor: number;
 }
 
 /**
- * Stretches the heights until the highest one is full. Changes the pixels; the print gets lower in the same measure, so
- * that every step of the ink counts.
+ * Stretches the heights in `data` until the highest one is full, so that every step of the ink is used. The print gets lower
+ * by the same factor.
  */
 export function textureDepthUpperNormalize({ data }: PixelImage, isInverted = false): DepthNormalisation {
   const heightOf = (grey: number) => (isInverted ? FULL - grey : grey);

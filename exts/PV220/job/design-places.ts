@@ -6,12 +6,12 @@ import type { Place } from './kit-pictures';
 const isWhole = (place: Partial<Place>): place is Place =>
   [place.x, place.y, place.width, place.height].every(Number.isFinite);
 
-/** In mm. The phone works the places out anew each time it tells them. */
+/** In mm. The phone calculates the places anew each time, with small differences. */
 const SAME_PLACE = 0.01;
 
 type StoredPlaces = ReadonlyMap<string, readonly number[]>;
 
-/** Where a project has its displays. */
+/** Where the displays of a project lie. */
 export const storedPlaces = (canvas: ReadonlyMap<string, CanvasDisplay>): StoredPlaces =>
   new Map([...canvas].map(([id, { x, y, width, height }]) => [id, [x, y, width, height].map(Number)]));
 
@@ -25,7 +25,7 @@ export const areSamePlaces = (before: StoredPlaces, now: StoredPlaces): boolean 
 /** Where the elements of a design lie, and where on the plate they are printed. */
 export class DesignPlaces {
   private readonly places = new Map<string, Promise<Place>>();
-  /** The left and the right edge of a mirrored design, added up. */
+  /** The sum of the left and the right edge of a mirrored design. */
   private edges?: number;
 
   constructor(
@@ -33,14 +33,14 @@ export class DesignPlaces {
     private readonly frame: Frame,
   ) {}
 
-  /** With all that is seen of it. Each is drawn for it once. */
+  /** The place of an element with everything that is visible of it. It has to be drawn for that, but only once. */
   readonly placeOf = (id: string): Promise<Place> => {
     const place = this.places.get(id) ?? this.canvas.getObjPlace(id);
     this.places.set(id, place);
     return place;
   };
 
-  /** How large elements are together. */
+  /** The size of several elements together. */
   async sizeOf(ids: readonly string[]): Promise<Pick<Place, 'width' | 'height'>> {
     const places: Place[] = [];
     for (const id of ids) places.push(await this.placeOf(id));
@@ -50,7 +50,7 @@ export class DesignPlaces {
     return { width: reach('x', 'width'), height: reach('y', 'height') };
   }
 
-  /** What the frame shows of the design is turned over about its own middle, and stays where it lies. */
+  /** Mirrors the part of the design that the frame shows about its own middle, so that it stays where it lies. */
   async mirror(ids: readonly string[]): Promise<void> {
     const places: Place[] = [];
     for (const id of ids) {
@@ -64,7 +64,7 @@ export class DesignPlaces {
     this.edges = width ? Math.max(left, 0) + Math.min(right, width) : left + right;
   }
 
-  /** Where something is printed: within the frame, and of a mirrored design only what the frame has shown. */
+  /** The area that is printed: within the frame, and for a mirrored design only the part that the frame has shown. */
   get printed(): Frame {
     const { edges, frame } = this;
     if (edges === undefined || !frame.width) return frame;
@@ -76,7 +76,7 @@ export class DesignPlaces {
     return this.edges === undefined ? place : { ...place, x: this.edges - place.x - place.width };
   }
 
-  /** Those of which something lies within the frame. A look at their boxes mostly does. */
+  /** The elements that reach into the frame. Mostly their boxes tell that, so that they needn't be drawn. */
   async withinFrame(contexts: readonly UvElementContext[]): Promise<UvElementContext[]> {
     const isInside = (place: Place) => reachesFrame(place, this.frame);
     const inside: UvElementContext[] = [];

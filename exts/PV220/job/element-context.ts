@@ -13,11 +13,11 @@ import type { ElementSettings } from './print-settings';
 export interface ElementDisplay {
   processingType?: string;
   processIgnore?: boolean;
-  /** By processing type. */
+  /** Settings by processing type. */
   data?: Record<string, { parameter?: { customize?: ElementSettings } } | undefined>;
 }
 
-/** What is exported of the open project. */
+/** What is to be exported of the open project. */
 export interface DesignChoice {
   exportIds: string[];
   /** Displays that are only there for the export. */
@@ -42,7 +42,7 @@ export const customizeOf = ({ processingType = '', data }: ElementDisplay): Elem
 
 export const toDisplay = (display: PlainRecord): ElementDisplay => display;
 
-/** Nothing for what can't be printed. */
+/** Null for a display that can't be printed. */
 export function getUVElementContext(
   key: string,
   canvas: ReadonlyMap<string, CanvasDisplay>,
@@ -62,7 +62,7 @@ export function getUVElementContext(
 
 const NUMBERS = /^(printThickness|whiteEdgeReduction|smoothness|edgeWidth|repeatNum|inkLayer-\d+)$/;
 
-/** A height that is told as text would count for none, and the print come out with the usual one. */
+/** A phone may write numbers as text. Such a height would be ignored, and the print get the usual one. */
 const withNumbers = <T extends object>(told: T): T =>
   Object.fromEntries(
     Object.entries(told).map(([name, value]) => [name, NUMBERS.test(name) ? readNumber(value) : value]),
@@ -72,7 +72,7 @@ const withNumbers = <T extends object>(told: T): T =>
 function limitsOf(settings: ElementSettings, kind: PrintKind): ElementSettings {
   const { isRaised, glossType, inkMode, inkModeGroup, fluorInkMode } = settings;
   if (kind !== 'PLANE_PRINT') return glossType === 'goldStamping' ? { glossType: 'sandBlasting' } : {};
-  // Layers of the user's own stay stored behind his later choice.
+  // After the user has chosen other inks, the project may still hold the mode of his own layers.
   const isLeftOver = inkMode === SPOT_COLOR_MODE && inkModeGroup === InkModeGroup.FLUORESCENT && fluorInkMode;
   return {
     ...(isRaised !== true && { edgeChamfer: 'vertical', edgeWidth: 0 }),

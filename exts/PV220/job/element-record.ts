@@ -15,9 +15,11 @@ import type { Place } from './kit-pictures';
 import { numberOr, type PrintJob, roundMm } from './print-settings';
 import { whiteKindOf } from './slice-param';
 
-/** One element as the printer's raster image processor takes it. Lengths in mm, files from the job's folder on. */
+/**
+ * One element in the form that the printer's raster image processor takes. Lengths in mm, paths from the job's folder on.
+ */
 export interface UvElementRecord {
-  /** Of all elements in it, joined by "+". */
+  /** The ids of all elements in it, joined by "+". */
   id: string;
   isCompensate?: boolean;
   printThickness: number;
@@ -50,18 +52,18 @@ export interface UvElementRecord {
   whiteInkShrink: number;
 }
 
-/** What the export of an element has brought. */
+/** The result of exporting an element. */
 export interface ExportedElement {
   ids: readonly string[];
   index: number;
-  /** From the job's folder on. */
+  /** The path from the job's folder on. */
   folder: string;
   rect: Place;
   /** Pixels for each mm of the export. */
   scaleNum: number;
   worldScale: number;
   layerCount: number;
-  /** Of the wished thickness. */
+  /** The printed share of the wished thickness. */
   thicknessRatio: number;
   /** The print gets as many whole slices as fit. */
   isWholeSlices: boolean;

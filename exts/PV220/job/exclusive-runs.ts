@@ -1,18 +1,18 @@
 import type { Logger } from '@/common/log';
 import { AsyncQueue } from '@/common/queue';
 
-/** One for all printers: they share the folder of the prepared job. */
+/** One queue for all printers, as they share the folder of the prepared job. */
 const queue = new AsyncQueue();
-/** Of the previews that are drawn or wait. */
+/** The previews that are being drawn, or wait for that. */
 const previews = new Set<AbortController>();
 
-/** What becomes of the previews when the turn is asked for. Those that make room are drawn anew behind it. */
+/** What happens to the previews when a task asks for its turn. Those that make room are drawn again after it. */
 const fates = {
   estimate: 'make room',
-  // Takes a moment only, and may be asked for all the time.
+  // Takes only a moment, and may be asked for all the time.
   inkMode: 'stay',
   preview3d: 'stay',
-  // Who has a print begin looks no longer, and the page is needed for its cancel.
+  // A user who begins a print no longer looks at the preview, and the page must be free for his cancel.
   print: 'end',
   project: 'make room',
   resend: 'make room',
@@ -37,7 +37,7 @@ export function runExclusive<T>(turn: Turn, task: () => Promise<T>, logger: Logg
   return takeTurn(turn, task, logger);
 }
 
-/** The same for a preview, which ends at its next step when `run` is aborted: the reason is its fate. */
+/** The same for a preview. When `run` is aborted, the preview ends at its next step. The reason of the abort is its fate. */
 export async function runPreview<T>(
   task: () => Promise<T>,
   { run, logger }: { run: AbortController; logger: Logger },

@@ -1,11 +1,11 @@
 import type { Logger } from '@/common/log';
 
 export const MM_PER_INCH = 25.4;
-/** Of all that is exported at once. */
+/** For everything that is exported at once. */
 export const MAX_EXPORT_PIXEL_AREA = 65e6;
 export const EXPORT_AREA_SAFETY = 0.95;
 
-/** Pixels for each mm, fewer on a frame that would bring too many. */
+/** The pixels for each mm, reduced for a frame that would get too many of them. */
 export function clampExportScaleByFrame(
   scale: number,
   width: number,

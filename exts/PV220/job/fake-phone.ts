@@ -97,7 +97,7 @@ export function createDrawingKit(files: MemoryFiles, displays: readonly FakeDisp
   return kit;
 }
 
-/** How the native screens say that the displays are processed. */
+/** The answer of the native screens about how the displays are processed. */
 export const exportedProject = (
   canvasId: string,
   mode: string,

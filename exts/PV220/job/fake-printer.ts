@@ -22,11 +22,11 @@ export interface FakeDesign {
 
 const CANVAS = 'canvas';
 
-/** A printer that has the design open, for tests in a browser. What they watch they put in place themselves. */
+/** A printer that has the design open, for tests in a browser. Tests replace the functions that they watch. */
 export async function openOnPrinter({ mode, settings = {}, elements }: FakeDesign, info: UvInfo = {}) {
   const displays = Object.fromEntries(
     elements.map(({ id, processId, processIgnore, processingType = 'VECTOR_PRINT', customize }) => [
-      // Parts of a component go by their process.
+      // Parts of a component are listed under their process id.
       String(processId ?? id),
       { processingType, processIgnore, data: { [processingType]: { parameter: { customize } } } },
     ]),

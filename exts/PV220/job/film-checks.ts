@@ -3,7 +3,7 @@ import type { PrinterFiles } from '../../printer-core/phone';
 
 const TAG = '[PV220][DTF]';
 
-/** The whole design as one element. Files from the job's folder on. */
+/** The whole design as one element. Paths from the job's folder on. */
 export interface FilmElement {
   index: number;
   printPos: { x: number; y: number; width: number; height: number };
@@ -24,7 +24,7 @@ interface Check {
   folder: string;
 }
 
-/** The printer's raster image processor does not survive a picture that is missing. */
+/** The printer's raster image processor crashes when a picture is missing. */
 export async function assertArtifactsExist({
   phase,
   files,

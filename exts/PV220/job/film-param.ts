@@ -16,7 +16,7 @@ import { flipCanvas, stretchTo } from './print-images';
 import type { UvPrintSettings } from './print-settings';
 
 const TAG = '[PV220][DTF]';
-/** From the job's folder on. */
+/** The path from the job's folder on. */
 const ELEMENT = 'dtf/0';
 
 const repeatsOf = (layers: unknown) => {
@@ -38,7 +38,7 @@ export function filmLayersOf(settings: UvPrintSettings, hasRetainedWhite: boolea
   });
 }
 
-/** A garment lies the other way round: the design is turned within the frame. */
+/** A garment lies the other way round, so the design is turned within the frame. */
 function placeOfFilm({ mode, frameWidth = 0, frameHeight = 0 }: UvPrintSettings, pictures: FilmPictures) {
   const { x, y, width, height } = pictures;
   const place = { x, y, width, height };
@@ -46,7 +46,7 @@ function placeOfFilm({ mode, frameWidth = 0, frameHeight = 0 }: UvPrintSettings,
   return roundRect({ ...place, x: frameWidth - x - width, y: frameHeight - y - height });
 }
 
-/** Puts the pictures where the printer looks for them, and answers what it is told of them. */
+/** Puts the pictures where the printer looks for them, and answers what the printer has to be told about them. */
 export async function getDTFParam(
   ext: UvPrinter,
   folder: string,
@@ -118,7 +118,7 @@ async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
     const whole = stretchTo(image, fittedSize(imageSize(image)));
     const turned = flipCanvas(whole, 'xy');
     const png = await writePicture(turned);
-    // Three pictures may have to be turned.
+    // Up to three pictures are turned, so their memory is released at once.
     releaseCanvas(turned);
     return png;
   } finally {

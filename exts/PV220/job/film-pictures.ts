@@ -52,16 +52,16 @@ function pictureRequest(settings: UvPrintSettings, query: readonly string[], can
 
 interface FilmExport {
   ext: UvPrinter;
-  /** Of the job; the pictures get one of their own in it. */
+  /** The folder of the job, in which the pictures get a folder of their own. */
   folder: string;
-  /** The displays, or all. */
+  /** The displays to draw; empty for all. */
   query: readonly string[];
   logger: Logger;
-  /** Nothing of another design may stay. */
+  /** Removes what is left of other designs. */
   clear(): Promise<unknown>;
 }
 
-/** Has the kit draw the whole design. What is missing then is drawn once more. */
+/** Has the kit draw the whole design. If something is missing then, it is drawn once more. */
 export async function exportFilmPictures(request: FilmExport): Promise<FilmPictures> {
   const { ext, folder, query, logger, clear } = request;
   if (!ext.vyxFilePath) throw new Error(`${TAG} vyxFilePath 为空，无法出整图`);
@@ -99,7 +99,7 @@ async function drawOnce({ ext, folder, query, logger }: FilmExport): Promise<Fil
   }
   const pictures = toFilmPictures(meta);
   const { imgName, whiteLayerImgName, retainedWhiteImgName, width, height } = pictures;
-  // Such an answer names no white ink either.
+  // An answer without a size doesn't name the pictures of white ink either.
   if (!(width > 0 && height > 0)) throw new Error(`${TAG} exportPrintImg 没有返回图像尺寸`);
   const names = [imgName, whiteLayerImgName, retainedWhiteImgName];
   await assertArtifactsExist({

@@ -3,19 +3,19 @@ import type { Size } from '@/canvas/geometry/types';
 import type { Place } from './kit-pictures';
 import { newCanvas } from './print-images';
 
-/** In mm. An axis without a length has no end. */
+/** In mm. An axis without a length is unlimited. */
 export interface Frame {
-  /** From where the width counts, instead of 0. */
+  /** Where the width begins, instead of at 0. */
   left?: number;
   width?: number;
   height?: number;
 }
 
-/** What of a picture is printed. */
+/** The part of a picture that is printed. */
 export interface FrameCut {
-  /** Where it lies, in mm. */
+  /** Where that part lies, in mm. */
   rect: Place;
-  /** Of pictures of the same size. */
+  /** Cuts the part out of any picture of the same size. */
   cut(picture: HTMLCanvasElement): HTMLCanvasElement;
 }
 
@@ -27,7 +27,7 @@ interface Share {
 /** Sums of lengths don't hit whole pixels exactly. */
 const TOLERANCE = 1e-6;
 
-/** In whole pixels. Without a limit all of it. */
+/** The part of an axis that is shown, in whole pixels. Without a limit that is all of it. */
 function shareWithin(
   start: number,
   length: number,
@@ -46,11 +46,11 @@ function shareWithin(
 const reachesAxis = (start: number, length: number, limit = 0) =>
   !(limit > 0) || (start < limit && start + length > 0);
 
-/** Whether something of it lies within the frame. */
+/** Whether any part of the place lies within the frame. */
 export const reachesFrame = ({ x, y, width, height }: Place, frame: Frame): boolean =>
   reachesAxis(x, width, frame.width) && reachesAxis(y, height, frame.height);
 
-/** Prints may be meant to run over the edge of their frame. Nothing for one of which no pixel is left. */
+/** Cuts off what runs over the edge of the frame, as prints may be meant to do. Undefined when no pixel is left. */
 export function cutToFrame(rect: Place, frame: Frame, { width, height }: Size): FrameCut | undefined {
   const x = shareWithin(rect.x, rect.width, frame.width, width, frame.left);
   const y = shareWithin(rect.y, rect.height, frame.height, height);
@@ -66,7 +66,8 @@ export function cutToFrame(rect: Place, frame: Frame, { width, height }: Size): 
       height: down * mmDown,
     },
     cut(picture) {
-      // One that is too large to be written may be small enough now, and blank.
+      // A picture that is too large for a canvas is blank. The cut may make it small enough to be written, so it is checked
+      // first.
       assertTakesPixels(picture);
       const { canvas, context } = newCanvas(across, down);
       context.drawImage(picture, -x.from, -y.from);

@@ -1,11 +1,11 @@
 import { startLimit } from '@/common/timing';
 
-/** Behind a cancel. The phone can't be told to end, and what it still writes must not come into the next print. */
+/** How long the phone's work may go on after a cancel. It can't be told to end, and must not write into the next print. */
 const LEFT_MS = 600_000;
 
 /**
- * Settles as the phone's work does, which takes hours for some prints. Once it is cancelled it is given up in the end: an
- * answer that got lost would keep all other prints waiting.
+ * Settles as the phone's work does, which takes hours for some prints. After a cancel, the work is given up in the end: a
+ * lost answer would keep all other prints waiting.
  */
 export async function untilGivenUp<T>(work: Promise<T>, ordered?: AbortSignal): Promise<T> {
   let stopLimit = () => {};

@@ -5,9 +5,9 @@ import { sliceHeightOf, slicesWithin } from '../model/slice-heights';
 import { type ElementSettings, numberOr, type PrintJob } from './print-settings';
 
 export interface InkLayer {
-  /** C the process colours together, W, SW and HW white, V, VY and VR gloss. */
+  /** C stands for the process colours together; W, SW and HW are white; V, VY and VR are gloss. */
   inkType: string;
-  /** Slices. */
+  /** In slices. */
   repeatNum: number;
 }
 
@@ -78,7 +78,7 @@ function layersOf(element: PrintedElement, job: PrintJob, sliceHeight: number): 
   return inks.map((inkType, at) => ({ inkType, repeatNum: at === 0 ? bottom : 1 }));
 }
 
-/** By how much white ink stays behind the edge of what covers it, in mm. */
+/** How far white ink ends before the edge of what covers it, in mm. */
 export function whiteShrinkOf(plan: InkLayerPlan, ...wanted: (number | undefined)[]): number {
   const hasWhite = plan.inkLayers.some(({ inkType }) => whiteInks.includes(inkType));
   return hasWhite ? (wanted.find((shrink) => shrink !== undefined) ?? DEFAULT_WHITE_SHRINK) : 0;

@@ -19,11 +19,11 @@ import type { PrintingPrinter } from '../queue/printing-parts';
 import { OPENED } from '../queue/start-obstacles';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
 
-/** A pause waits no longer for the queue of a printer that keeps silent: it prints on meanwhile. */
+/** How long a pause waits for the queue of a silent printer, which prints on meanwhile. */
 const PAUSE_QUESTION_MS = 2000;
 const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
-/** What can be done with a print under way. */
+/** The commands for a print that is under way. */
 export class JobControl implements TaskCommands {
   private readonly unconfirmed: UnconfirmedPrints;
   private readonly isOtherPlate: (taskId: string) => boolean;
@@ -42,14 +42,14 @@ export class JobControl implements TaskCommands {
     });
   }
 
-  /** Nothing for a task that the printer does not have. Fails when nobody knows. */
+  /** Answers nothing for a task that the printer does not have. Fails when the printer doesn't tell. */
   async taskPreCheck(taskId: string, limitMs?: number): Promise<UvTask | undefined> {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     const task = await ext.taskQueue.findTask(taskId, limitMs);
     if (!task) {
       this.logger.warn('Task check, Task not found', taskId);
-      // Who commands it must not believe that it was for the one that the printer is at.
+      // The user must not believe that his command has reached the print that the printer is working on.
       if (ext.taskQueue.getProcessingTask()) this.refuse(ext.formatMsg('device.pv220.task_running_wait'));
       this.assertKnown(taskId);
       return undefined;
@@ -59,7 +59,7 @@ export class JobControl implements TaskCommands {
     return this.refuse(ext.resolveActionBlockReason('print') ?? undefined);
   }
 
-  /** A print that nobody here knows of may go on in another printer: its halt must not be told as done. */
+  /** A print that this app doesn't know may go on in another printer, so its halt must not be reported as done. */
   private assertKnown(taskId: string): void {
     if (this.ext.processManager.hasTask(taskId)) return;
     raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'the printer has no such print' });
@@ -69,19 +69,19 @@ export class JobControl implements TaskCommands {
     return raiseCommonError({ ...CommonError.BUSY, msg });
   }
 
-  /** Pause and continue name no task: the printer would take them for the one that it is at, whoever's that is. */
+  /** Pause and continue name no task: the printer applies them to the print that it is working on, whoever has begun it. */
   private assertCurrent({ id, index }: UvTask): void {
     const current = index === PROCESSING_INDEX ? undefined : this.ext.taskQueue.getProcessingTask();
     if (current && current.id !== id) this.refuse(this.ext.formatMsg('device.pv220.task_running_wait'));
   }
 
   async pause(taskId: string, send = this.lastWord.beginPause()): Promise<void> {
-    // Refused, as the heads are cleaned ahead of the print: that must not begin behind the pause.
+    // While it cleans its heads before the print, the printer refuses a pause. So the print is paused when it begins.
     const isCleaning = this.ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
     if (isCleaning) this.unconfirmed.pauseWhenSeen(taskId);
     const task = await this.taskPreCheck(taskId, PAUSE_QUESTION_MS);
     if (!task) {
-      // Between two steps the printer may tell of none, and then it goes on.
+      // Between two steps the printer may list no print, and still go on with it.
       if (!this.ext.taskQueue.findKnownTask(taskId)) this.refuse();
       return;
     }
@@ -89,7 +89,7 @@ export class JobControl implements TaskCommands {
     await this.ownPause.hold(() => send(() => pausePrint(this.ext, taskId)));
   }
 
-  /** Hot heads would pause it again at once. */
+  /** With hot heads the printer would pause the print again at once. */
   async start(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
     const { headTemp } = this.ext.services;
     if (await headTemp.shouldBlockContinueFresh()) {
@@ -101,21 +101,24 @@ export class JobControl implements TaskCommands {
     await this.resume(taskId, send);
   }
 
-  /** The doors stand open for the large plate, and nobody is hindered from reaching in. */
+  /**
+   * Another user may have paused the print to reach in: the doors stand open for the large plate, and nothing keeps him from
+   * that.
+   */
   private async assertOutOfReach(): Promise<void> {
     const { ext } = this;
     if (!this.ownPause.isOthers || !isCloudOnlyLink(ext) || !(await isWithinReach(ext))) return;
     raiseCommonError({ ...CommonError.CLOUD_ONLY, msg: ext.formatMsg('kt190_editor_process_error_1') });
   }
 
-  /** Whoever has paused it, the head only moves below a closed lid. */
+  /** Whoever has paused the print, the head must only move below a closed lid. */
   async resume(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
     await settleCopies(this.ext, { isPatient: true });
-    // A print may be paused for longer than the printer stays awake.
+    // A print may be paused so long that the printer falls asleep.
     const sleeping = await wakeDeviceIfSleeping(this.ext);
     if (sleeping) this.refuse(this.ext.formatMsg(sleeping));
     const task = await this.taskPreCheck(taskId);
-    // Whoever waits for a print must not take it for begun.
+    // The caller waits for a print, and must not take it for begun.
     if (!task) return raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
     this.assertCurrent(task);
     if (await hasOtherInk(this.ext, task.processingMode))
@@ -124,7 +127,7 @@ export class JobControl implements TaskCommands {
     await this.assertOutOfReach();
     if (this.isOtherPlate(taskId))
       this.refuse(this.ext.formatMsg('device.pv220.plate_validation_failed_tip'));
-    // The queue may tell it in a word that the app doesn't know.
+    // The queue may tell the status in a word that the app doesn't know.
     const stage = task.currentStatus ?? this.ext.deviceInfo.currentStatus;
     const action = pausedStages.includes(stage) ? 'RESUME' : 'START';
     await this.unconfirmed.start(taskId, {
@@ -142,7 +145,7 @@ export class JobControl implements TaskCommands {
     return task?.currentStatus === 'START_PROCESS';
   }
 
-  /** Behind a held print the next one begins at once, on whatever plate was put in since. */
+  /** When a held print is cancelled, the next one begins at once, on whatever plate was put in since. */
   private async dropWaiting(taskId: string): Promise<void> {
     if (!this.isOtherPlate(taskId)) return;
     const { ext } = this;
@@ -154,11 +157,11 @@ export class JobControl implements TaskCommands {
     warnOnAllScreens(ext, OPENED);
   }
 
-  /** Only a task that the printer has given up is cancelled. A second tap shares the outcome of the first one. */
+  /** Fails unless the printer has given the task up. A second tap shares the outcome of the first one. */
   readonly cancel = singleFlightByKey(async (taskId: string): Promise<void> => {
     const { ext, logger } = this;
     const { taskQueue } = ext;
-    // What was to go on names no task: the printer would take it for the next one.
+    // A continue that is on its way names no task, so the printer would apply it to the next print.
     if (!taskQueue.findTaskAhead(taskId)) this.lastWord.beginPause();
     try {
       if (taskQueue.isRipSourceTransferring(taskId)) {
@@ -171,7 +174,7 @@ export class JobControl implements TaskCommands {
         logger.warn(text, { taskId, snCode, instanceId });
         raiseCommonError(CommonError.DISCONNECTED);
       }
-      // A task that isn't listed may be one that the printer has only just begun.
+      // A task that is in neither list may have only just begun.
       const { deviceHisTasks, deviceProTasks, reportedTask } = taskQueue;
       const isMeant = (task?: UvTask) => task?.id === taskId;
       if (deviceHisTasks.some(isMeant) && ![reportedTask, ...deviceProTasks].some(isMeant)) {

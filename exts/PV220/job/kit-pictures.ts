@@ -11,9 +11,9 @@ import { stretchTo } from './print-images';
 
 export const TAG = '[CanvasHelper]';
 const DEFAULT_SCALE = 8;
-/** Of a picture, in pixels. */
+/** The largest picture, in pixels. */
 const LARGEST_AREA = 8192 * 8192;
-/** No kit draws longer. */
+/** No kit draws for longer than this. */
 const LEFT_MS = 600_000;
 
 interface ShotRequest {
@@ -32,7 +32,7 @@ export interface Place {
   height: number;
 }
 
-/** Displays as a picture, and where it lies. */
+/** A picture of some displays, and where it lies. */
 export interface Shot extends Place {
   canvas: HTMLCanvasElement;
   oWidth: number;
@@ -58,7 +58,7 @@ export const scaleOf = (wanted?: number) => (wanted && wanted > 0 ? wanted : DEF
 
 let renders = 0;
 
-/** A full phone may keep the half of a picture and tell of no failure. Browsers show it as far as it goes. */
+/** A full phone may keep only a part of the picture without reporting a failure. Browsers show that part. */
 export async function assertWhole(picture: Blob): Promise<void> {
   const start = await picture.slice(0, 4).text();
   const end = await picture.slice(-1024).text();
@@ -69,11 +69,11 @@ export async function assertWhole(picture: Blob): Promise<void> {
 /** The displays are not on the canvas. */
 export class NothingDrawnError extends Error {}
 
-/** What the phone's kit draws of the open project. */
+/** Pictures of the open project that the phone's kit draws. */
 export class KitPictures {
   private readonly logger = createTaggedLogger(TAG);
   private clearing?: Promise<void>;
-  /** Older phones have no masks, and fail when they are asked. */
+  /** Whether this phone has ever answered about masks. Older phones have none, and fail when they are asked. */
   private canTellMask = false;
 
   constructor(protected readonly ext: UvPrinter) {}
@@ -91,14 +91,14 @@ export class KitPictures {
     });
   }
 
-  /** Where a display lies with all that is seen of it; its lines reach beyond its box. */
+  /** The place of a display with everything that is visible of it, as its lines reach beyond its box. */
   getObjPlace(id: string): Promise<Place> {
     return this.draw([id], DEFAULT_SCALE, ({ origin_x: x, origin_y: y, width, height }) => ({
       ...{ x, y, width, height },
     }));
   }
 
-  /** Has the kit draw the displays into a folder that is there until `take` has ended. */
+  /** Has the kit draw the displays into a folder that exists until `take` has ended. */
   private async draw<T>(
     elementIds: string[],
     scale: number,
@@ -127,7 +127,7 @@ export class KitPictures {
     });
   }
 
-  /** Smaller where it would be too large; its scale says so. */
+  /** Shrinks a picture that would be too large. `scaleNum` tells the new scale. */
   private fitShot(
     image: HTMLImageElement,
     { pixel_width, pixel_height, scale: drawnScale, width, height, origin_x: x, origin_y: y }: RenderEntry,
@@ -148,7 +148,7 @@ export class KitPictures {
     return { canvas, width, height, oWidth, oHeight, x, y, scaleNum };
   }
 
-  /** The heights of an element as the kit lays them over its picture; nothing when it can't. */
+  /** The heights of an element as the kit lays them over its picture. Undefined when the kit can't do that. */
   async renderReliefDepthNative(relief: {
     id: string;
     depthSrc: string;
@@ -193,7 +193,7 @@ export class KitPictures {
         }
         return stretchTo(image, { width, height });
       };
-      // By one failure those of a turned element would lie beside its colours.
+      // Tries twice: without the kit, the heights of a turned element would lie beside its colours.
       return await askTwice(() => this.inRenderFolder(draw));
     } catch (error) {
       logger.warn('reliefDepthNative.error，退回外接框拉伸', shortId(id), error);
@@ -201,7 +201,7 @@ export class KitPictures {
     }
   }
 
-  /** One lost answer would have a picture printed whole, with what its mask covers. */
+  /** After a single lost answer, a picture would be printed together with what its mask covers. */
   private async readMask(): Promise<string | undefined> {
     try {
       const mask = await askTwice(async () => nativeProcessing().getSmartMaskPath?.());
@@ -219,7 +219,7 @@ export class KitPictures {
   private async inRenderFolder<T>(draw: (folder: string) => Promise<T>): Promise<T> {
     renders++;
     const all = `${deviceFolderOf(this.ext)}/${uvFolders.render}`;
-    // The phone may have ended a page while it drew: nobody else removes what that one has left.
+    // The phone may have ended a page while it drew. Nothing else removes what that page has left.
     const isLeft = (name: string) => Date.now() - Number.parseInt(name, 10) > LEFT_MS;
     this.clearing ??= removeOldFiles(this.ext.fileHelper, all, isLeft);
     const folder = `${all}/${Date.now()}_${renders}`;

@@ -15,7 +15,7 @@ interface Spacing {
 /** A number counts for both axes. */
 export type MergeSpacing = number | Partial<Spacing>;
 
-/** Elements that become one picture. */
+/** Elements that are exported as one picture. */
 export interface ExportItem {
   representativeCtx: UvElementContext;
   idsToExport: string[];
@@ -26,7 +26,7 @@ export type MergeIdsMap = Record<string, string | string[]>;
 
 interface MergeRequest {
   job: PrintJob;
-  /** Where an element lies with all that is seen of it. */
+  /** The place of an element with everything that is visible of it. */
   placeOf(id: string): Promise<Place>;
   spacing?: Spacing;
   /** Only neighbours are merged. */
@@ -73,7 +73,10 @@ export async function getUVElementMergedContexts(
   return { outputItems, mergeIdsMap };
 }
 
-/** Each has to be drawn for it: only of those that could be joined, and of what lies between them. */
+/**
+ * An element has to be drawn to know its place. So this is done only for elements that could be joined, and for those
+ * between them.
+ */
 async function readPlaces(
   contexts: readonly UvElementContext[],
   kinds: readonly number[],
@@ -119,9 +122,9 @@ function signatureOf({ printType, uvCustomize }: UvElementContext, job: PrintJob
 }
 
 /**
- * Lists of positions, each beginning with its first member, with which the others are printed: those of a kind whose places
- * touch each other, also by way of a third one. The places are those of a stack, from its bottom: nobody joins who lies on
- * something that is printed only after the first one. Every place is larger by the spacing on all sides.
+ * Groups places that are printed together: of one kind, and touching each other, also by way of a third one. Each place
+ * counts as larger by the spacing on all sides. A group is a list of positions, and is printed with its first member. The
+ * places are a stack, from its bottom: none can join that lies on something printed only after that member.
  */
 export function joinNeighbours(
   places: readonly Place[],
@@ -132,7 +135,7 @@ export function joinNeighbours(
     Math.max(a.x, b.x) - Math.min(a.x + a.width, b.x + b.width) < 2 * x &&
     Math.max(a.y, b.y) - Math.min(a.y + a.height, b.y + b.height) < 2 * y;
   const printedWith = [...places.keys()];
-  /** By position, what it lies on, from the top: mostly that is what keeps it from joining. */
+  /** By position, what lies below it, from the top: the nearest one is mostly what keeps it from joining. */
   const below = places.map((place, at) => {
     const lower = printedWith.slice(0, at).reverse();
     return lower.filter((other) => isClose(places[other]!, place, { x: 0, y: 0 }));

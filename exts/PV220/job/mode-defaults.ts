@@ -72,7 +72,7 @@ const filmDefaults = {
   whiteInkShrinkReverse: WhiteShrinkReverse.NONE,
 };
 
-/** How a project is printed that doesn't say, by its mode. */
+/** The settings of each mode for a project that doesn't tell them. */
 export const defaultPrintParams: Readonly<Record<string, Readonly<PlainRecord>>> = {
   UV_PRINT: {
     ...uvDefaults,
@@ -108,7 +108,10 @@ export const defaultPrintParams: Readonly<Record<string, Readonly<PlainRecord>>>
   DTG_PRINT: { ...filmDefaults, xPrecision: 720, yPrecision: 1200, inkMode: InkLayerOrder.COLOR },
 };
 
-/** What the project tells, on top of its mode's defaults. Without its light, for one, the ink would stay wet. */
+/**
+ * The project's settings on top of its mode's defaults. Without the default for the light, for example, the ink would stay
+ * wet.
+ */
 export function withModeDefaults(told: PlainRecord): PlainRecord {
   const defaults = ownEntry(defaultPrintParams, String(told.mode));
   return defaults ? withTold(defaults, told) : told;

@@ -26,7 +26,7 @@ type ProjectPrinter = Pick<
   | 'logError'
 >;
 
-/** Of the named elements, or of all. */
+/** For the named elements, or for all. */
 export interface InkModeRequest {
   vyxPath: string;
   canvasId: string;
@@ -50,7 +50,7 @@ export class OpenProject {
     this.told.value = withModeDefaults(data);
   }
 
-  /** Never fails: without an answer they stay as they are. */
+  /** Never fails: without an answer the settings stay as they are. */
   async readModeData(): Promise<PlainRecord | undefined> {
     try {
       const data = await this.ext.canvasHelper.getCurrentModeData();
@@ -62,11 +62,12 @@ export class OpenProject {
     }
   }
 
-  /** One for all elements, "MIXED", or nothing. */
+  /** The ink mode that all elements have in common, "MIXED" when they differ, or an empty text. */
   async findInkMode({ vyxPath, canvasId, elementIds }: InkModeRequest): Promise<string> {
     const { ext } = this;
     const { canvasId: opened } = ext;
-    // A print that is being made is drawn from the project until its end, and by then the user may have turned to another.
+    // A print is drawn from the open project until it is ready, so the project changes only after that. By then the user may
+    // have turned to another one.
     const open = async () => {
       if (ext.canvasId === opened) Object.assign(ext, { vyxFilePath: vyxPath, canvasId });
     };
@@ -86,7 +87,7 @@ export class OpenProject {
     return inkModes.size > 1 ? 'MIXED' : String([...inkModes][0] ?? '');
   }
 
-  /** A component may be told by its parts alone, which only the project names. */
+  /** The settings may list only the parts of a component, and only the project tells which those are. */
   private readParts(components: readonly string[], canvasId: string): Promise<CanvasDisplay[]> {
     const { ext } = this;
     const read = async () =>

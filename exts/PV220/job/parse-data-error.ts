@@ -5,7 +5,7 @@ const failures = {
   CALCULATE_GCODE_FAILED: 'calculateGCode 未产出预估数据，本轮估时中止',
 };
 
-/** `retryable` tells that the same project may do a moment later. */
+/** `retryable` means that the same project may succeed a moment later. */
 export function createParseDataError(code: keyof typeof failures): Error {
   const error = new Error(`[PV220][${code}] ${failures[code]}`);
   return Object.assign(error, { code, retryable: code === 'PROCESS_PARAMS_NOT_READY' });

@@ -21,7 +21,7 @@ import { migrateUserConfigIfNeeded } from './user-config-file';
 import { getUVParam } from './uv-elements';
 import { getWorkDescData, type WorkDescription } from './work-description';
 
-/** What measuring and calibration know of the printer. */
+/** What a job needs to know from the printer's measurements and calibration. */
 export interface MeasuredPrinter {
   readonly calibDataManager: {
     getCanvasOffset(defaults: CanvasOffsets): Promise<CanvasOffsets>;
@@ -46,12 +46,12 @@ const HEIGHT_TOLERANCE = 1;
 
 /** The files of one job, as the printer's raster image processor takes them. */
 export class PreparedJob {
-  /** Of the design that was prepared last, or of the job that goes on after a power loss. */
+  /** The elements of the design that was prepared last, or of the job that is continued after a power loss. */
   uvElements: UvElementRecord[] = [];
   mergeIdsMap: MergeIdsMap = {};
   dtfElements: FilmElement[] = [];
   prnParamJson: PrnParam | null = null;
-  /** Holds all pictures of a film print. */
+  /** The folder with all pictures of a film print. */
   private dtfArtifactsDir?: string;
   private readonly logger: Logger;
 
@@ -71,8 +71,8 @@ export class PreparedJob {
   }
 
   /**
-   * The phone may have cleared the folder since, and the printer's raster image processor does not survive what is missing.
-   * The files of a film print are looked for when its parameters are written.
+   * Whether the prepared files still exist: the phone may have cleared the folder since, and the printer's raster image
+   * processor crashes when one is missing. For a film print this is checked when its parameters are written.
    */
   async isStillThere(folder: string): Promise<boolean> {
     if (this.isFilm) return true;
@@ -90,9 +90,9 @@ export class PreparedJob {
     this.ext.designImageData = {};
   }
 
-  // Its folder.
+  // The job's folder.
 
-  /** Answers whether nothing of an earlier job is left. */
+  /** Answers whether everything of an earlier job is gone. */
   async clearPreviewDir(folder: string, owner: Owner = 'uv-prepare'): Promise<boolean> {
     if (owner !== 'dtf-export' && folder === this.dtfArtifactsDir) {
       this.logger.warn('本轮 DTF/DTG 整图已就绪，拒绝清空该目录（清掉会让 RIP 读空图崩进程）', folder);
@@ -108,9 +108,9 @@ export class PreparedJob {
     }
   }
 
-  // Its pictures.
+  // The job's pictures.
 
-  /** A film print is one picture; the elements of the others are drawn one by one. */
+  /** A film print is drawn here as one picture. The elements of all other prints are drawn one by one later. */
   async createdPrintSourceImage(folder: string, { exportIds: query }: DesignChoice): Promise<true> {
     const { ext, logger } = this;
     this.discard();
@@ -121,7 +121,7 @@ export class PreparedJob {
     return true;
   }
 
-  /** Draws and slices the elements. Of a large design both take minutes. */
+  /** Draws and slices the elements. For a large design, both take minutes. */
   async drawElements(folder: string, design: DesignChoice, signal?: AbortSignal): Promise<Outcome> {
     if (this.isFilm) {
       if (this.ext.designImageData.imgName) return { code: 0, msg: 'success' };
@@ -135,7 +135,7 @@ export class PreparedJob {
   private async sliceElements(folder: string, design: DesignChoice, signal?: AbortSignal): Promise<Outcome> {
     const options = { textureAndReliefDpiRatio: 0.5, textureUpperNormalize: true, signal };
     const drawn = await getUVParam(this.ext, design, folder, options);
-    // All of it lies beyond the frame.
+    // All elements lie beyond the frame.
     if (drawn.code === 0 && !drawn.data.length) throw createParseDataError('NO_PROCESSABLE_ELEMENT');
     if (drawn.code !== 0) {
       this.logger.error('getUVParam 未产出可用 UV 元素，中止本轮出图', drawn.msg);
@@ -161,7 +161,7 @@ export class PreparedJob {
     return { code: answer?.code ?? 0, msg: answer?.msg ?? '' };
   }
 
-  // Its parameters.
+  // The job's parameters.
 
   async createPrnParamJson(
     folder: string,
@@ -185,7 +185,7 @@ export class PreparedJob {
     });
     const path = `${folder}/${uvFiles.prnParam}`;
     logger.log('write prn param json success', path, param);
-    // Those of an earlier print are for another height.
+    // Never leaves the parameters of an earlier print, as those are for another height.
     await writeWhole(files, path, () => files.writeJSON(path, param));
     this.prnParamJson = param;
     return param;
@@ -198,8 +198,8 @@ export class PreparedJob {
   }
 
   /**
-   * For a job that goes on after a power loss: the heads would strike something taller that lies there now. What has been
-   * printed already makes the object taller itself.
+   * For a job that is continued after a power loss: if something taller lies there now, the heads would strike it. The
+   * object itself has grown by what is already printed.
    */
   async isForOtherHeight(folder: string): Promise<boolean> {
     const { public: common } = await filesOf(this.ext).read2JSON<PrnParam>(`${folder}/${uvFiles.prnParam}`);
@@ -222,8 +222,8 @@ export class PreparedJob {
   }
 
   /**
-   * What is added to the measured height, as the plate may lie askew. In mm. The heads stay further away than that: without
-   * it a print is only less sharp.
+   * What is added to the measured height because the plate may be tilted, in mm. Without an answer that is 0: the heads keep
+   * a larger distance than the tilt, so the print only gets less sharp.
    */
   async getXyAxisAdjustHeight(yPosition: number, heightMeasureChoice: unknown): Promise<number> {
     const { calibDataManager, cisScanManager } = this.ext;
@@ -252,7 +252,7 @@ export class PreparedJob {
     }
   }
 
-  // What it takes.
+  // How much time and data the print takes.
 
   getWorkDescData(folder: string, ordered?: AbortSignal): Promise<WorkDescription> {
     const { ext, logger, uvElements, dtfElements } = this;

@@ -99,7 +99,7 @@ const goldens = import.meta.glob<string>('./golden/*.json', {
   import: 'default',
 });
 
-/** The files by which the printer is told what to print, and the names of the others. */
+/** The files that tell the printer what to print, and the names of all files. */
 async function readJob(files: MemoryFiles, folder: string) {
   const names = [...files.contents.keys()].filter((path) => path.startsWith(`${folder}/`)).sort();
   const told = names.filter((name) => name.endsWith('.json') && !name.endsWith('userConfig.json'));
@@ -123,7 +123,7 @@ describe.each(Object.keys(designs))('%s', (mode) => {
     expect(createTask).toHaveBeenCalledWith('RIP_DEVICE');
     const job = JSON.stringify(await readJob(files, ext.previewPath), null, 1);
     const golden = goldens[`./golden/${mode}.json`];
-    // The printer counts on the order of the fields.
+    // The printer relies on the order of the fields.
     if (golden) expect(job).toBe(JSON.stringify(JSON.parse(golden), null, 1));
     else expect.fail(`no golden file: ${job}`);
   });

@@ -52,19 +52,19 @@ export interface ElementSettings {
   inkModeGroup?: string;
   fluorInkMode?: string;
   customLayered?: { inkLayers: CustomInkLayer[] };
-  /** How often a layer is printed; the first one lies at the bottom. */
+  /** How often a layer is printed. The first layer lies at the bottom. */
   [layer: `inkLayer-${number}`]: unknown;
   dpiAndPassNum?: string;
   glossType?: string;
   whiteInkType?: string;
   whiteEdgeReduction?: number;
-  /** Turned to the curve of what is printed on. */
+  /** Adapts the picture to the curve of the object on which it is printed. */
   imageCorrection?: boolean;
 
   // Raised prints.
   isRaised?: boolean;
   printThickness?: number;
-  /** Of the thickness, from 0 to 1. */
+  /** The printed share of the thickness, from 0 to 1. */
   textureDepthMaxRatio?: number;
   smoothness?: number;
   inverted?: boolean;
@@ -74,7 +74,7 @@ export interface ElementSettings {
   enableBilateralSmooth?: boolean;
   bilateralEdgeThreshold?: number;
   saveInk?: number;
-  /** A picture of the heights beside the element's own. */
+  /** A separate picture with the element's heights. */
   depthMap?: DepthSource;
 }
 
@@ -94,14 +94,14 @@ export const printJobOf = (ext: {
   readonly deviceInfo: UvInfo;
 }): PrintJob => ({ settings: ext.currentModeData, printer: ext.deviceInfo });
 
-/** The design is one picture, printed through white ink onto film or a garment. */
+/** Whether the design is printed as one picture, with white ink, onto film or a garment. */
 export const isFilmMode = (mode: unknown): boolean => mode === 'DTF_PRINT' || mode === 'DTG_PRINT';
 
-/** Large drops: only on what lies still or turns. */
+/** Whether the print uses large drops. They only suit objects that lie still or turn. */
 export const isHighDrop = ({ mode, highSpeedPrint }: UvPrintSettings): boolean =>
   highSpeedPrint === true && (mode === 'UV_PRINT' || mode === 'ROTATE_ATTACHMENT');
 
-/** Print files tell lengths to a hundredth. */
+/** Print files give lengths to a hundredth of a mm. */
 export const roundMm = (length: number): number => Math.round(length * 100) / 100;
 
 export const numberOr = (value: unknown, fallback: number): number =>

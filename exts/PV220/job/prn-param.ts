@@ -7,7 +7,7 @@ import type { UvInfo } from '../uv-info';
 import type { UvElementRecord } from './element-record';
 import { isFilmMode, isHighDrop, numberOr, roundMm, type UvPrintSettings } from './print-settings';
 
-/** Where a design begins on each carrier, in mm. */
+/** Where a design begins, by what it is printed on, in mm. */
 export type CanvasOffsets = Readonly<Record<string, { x: number; y: number }>>;
 
 export interface PrnRequest {
@@ -17,21 +17,21 @@ export interface PrnRequest {
   /** Milliseconds since 1970. */
   time: number;
   taskType: string;
-  /** Only the time and size of the print are wanted. */
+  /** Only the time and the size of the print are needed. */
   onlyWorkDes: boolean;
   isInkQuantity: boolean;
   profile: string;
   canvasOffset: CanvasOffsets;
-  /** Of what lies on the plate, in mm. */
+  /** The height of what lies on the plate, in mm. */
   objectHeight: number;
   elements: readonly UvElementRecord[];
-  /** Of a print on film or a garment. */
+  /** The part for a print on film or a garment. */
   dtf?: object;
 }
 
 export type PrnParam = ReturnType<typeof prnParam>;
 
-/** What the printer's raster image processor is told. It counts on the order of the fields. */
+/** The parameters for the printer's raster image processor, which relies on the order of the fields. */
 export function prnParam(request: PrnRequest) {
   const { settings, printer, elements, dtf, clientId, time } = request;
   const { mode = 'UV_PRINT' } = settings;
@@ -68,8 +68,8 @@ interface Look {
 const resolutionOf = ({ dpiAndPassNum = DpiPassMode.DPI16 }: UvPrintSettings) => dpiAndPassNum;
 
 /**
- * The thickest slice decides how the plate goes down. All elements are printed with the resolution of the job: by a
- * coarser one of their own the heads would strike what they have printed.
+ * The thickest slice decides how far the plate goes down. All elements are printed with the job's resolution: if a coarser
+ * one of their own counted here, the heads would strike what they have printed.
  */
 function jobSliceHeight(elements: readonly UvElementRecord[], settings: UvPrintSettings): number {
   const heights = elements.flatMap(({ layerThicknessMm, processingType }) => [

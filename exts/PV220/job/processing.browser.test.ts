@@ -248,7 +248,7 @@ describe('a design that can not be printed', () => {
       });
       onTestFinished(() => void vi.useRealTimers());
       const next = processing.parseData(parse);
-      // Of a large design it takes as long.
+      // A large design takes as long.
       await vi.advanceTimersByTimeAsync(3 * 3_600_000);
       expect(ended).not.toHaveBeenCalled();
       order.abort(new Error('cancelled'));
@@ -514,7 +514,7 @@ test('a print that is cancelled while it is drawn leaves none of its pictures in
   const memory = watchCanvases();
   const { signal } = order;
   await expect(processing.parseData({ ...parse, signal })).rejects.toMatchObject({ name: 'AbortError' });
-  // But for the phone's own.
+  // Except for the phone's own picture.
   expect(memory.held() / (236 * 118)).toBeLessThan(2);
 });
 

@@ -26,26 +26,26 @@ export type PreparingPrinter = PrintingPrinter & MeasuredPrinter & CheckedPrinte
 type DesignParse = ParseRequest & {
   displayIds?: string[];
   appendTempDisplays?: string[];
-  /** Of the order that the design is prepared for. */
+  /** The signal of the order that the design is prepared for. */
   signal?: AbortSignal;
 };
 
 const TAG = '[PV220][processing-flow]';
-/** Of a picture in the 3D preview, in pixels. */
+/** The largest picture in the 3D preview, in pixels. */
 const PREVIEW_AREA = 2048 * 2048;
 const ATTEMPTS = 3;
 
-/** From the open design to the printer's task. */
+/** Turns the open design into a task of the printer. */
 export class Processing extends ProcessController {
-  /** Of the last start. */
+  /** The type of the last start. */
   printingType = 'RIP_DEVICE';
-  /** The parameters are those of a job that a power loss cut off: a start leaves them as they are. */
+  /** The parameters belong to a job that was interrupted by a power loss, so a start leaves them as they are. */
   resumePrnParamReady = false;
   lastCheckFailReason: CheckFailReason | null = null;
   private design: DesignChoice = { exportIds: [], appendTempDisplays: [], displays: new Map() };
   /** Where the project had its displays when the design was chosen. */
   private places = storedPlaces(new Map());
-  /** Of the order that the design is being prepared for. */
+  /** The signal of the order that the design is being prepared for. */
   private ordered?: AbortSignal;
   private readonly job: PreparedJob;
   private readonly flow;
@@ -81,7 +81,7 @@ export class Processing extends ProcessController {
     return this.job.prnParamJson;
   }
 
-  /** Everything that writes into the folder of the prepared job, one after another. */
+  /** Runs everything that writes into the folder of the prepared job, one after another. */
   runExclusive<T>(turn: Turn, task: () => Promise<T>): Promise<T> {
     return runExclusive(turn, task, this.flow);
   }
@@ -104,7 +104,7 @@ export class Processing extends ProcessController {
         await this.estimateAsSaved({ appendTempDisplays, ids });
         signal?.throwIfAborted();
       } catch (error) {
-        // Neither this one is printed now, nor the design before it in its place.
+        // Neither this design must be printed now, nor the one before it in its place.
         this.job.discard();
         throw error;
       } finally {
@@ -115,8 +115,8 @@ export class Processing extends ProcessController {
   }
 
   /**
-   * The phone may save the project late, as behind a change of its frame. Half of it would be printed where it was before,
-   * so it is drawn anew then.
+   * The phone may save the project late, for example after a change of its frame. Then a part of the design would be printed
+   * at its old place, so it is drawn again.
    */
   private async estimateAsSaved(request: DesignRequest): Promise<void> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
@@ -139,7 +139,7 @@ export class Processing extends ProcessController {
     if (!(await this.calculateGCode())) throw createParseDataError('CALCULATE_GCODE_FAILED');
   }
 
-  /** Answers whether there is something to prepare; `lastCheckFailReason` says why not. */
+  /** Answers whether there is something to prepare. If not, `lastCheckFailReason` tells why. */
   async previewElementCheck(request: DesignRequest = {}): Promise<boolean> {
     this.lastCheckFailReason = null;
     const chosen = await chooseDesign(this.printer, request);
@@ -157,7 +157,7 @@ export class Processing extends ProcessController {
     this.updatePrintInfo();
     await this.job.createdPrintSourceImage(previewPath, this.design);
     const { code, msg } = await this.preparationBeforeGen('RIP_PROCESSING', previewPath, true);
-    // The phone may take minutes for the estimate, and the next design waits for this one.
+    // The phone may take minutes for the estimate, while the next design waits.
     this.ordered?.throwIfAborted();
     if (code < 0) {
       this.flow.error('preparationBeforeGen', msg);
@@ -182,7 +182,7 @@ export class Processing extends ProcessController {
     return { code: 0, msg: 'success', result };
   }
 
-  /** What is shown of the print until it is estimated. */
+  /** What the app shows of the print until its estimate is ready. */
   updatePrintInfo(): void {
     const { settings } = this;
     const { passNum = 0, feathering, dpiAndPassNum, whiteInkLayer = '', direction, inkMode = '' } = settings;
@@ -240,7 +240,7 @@ export class Processing extends ProcessController {
 
   // The print.
 
-  /** Fails with the check that refuses, or answers the new task. */
+  /** Answers the new task, or fails with the check that refuses the print. */
   startPrintingCheck(type = 'RIP_DEVICE'): Promise<CreatedTask> {
     return prePrintingCheck(
       this.printer,
@@ -267,7 +267,7 @@ export class Processing extends ProcessController {
           throw { key: 'height', message: 'device.pv220.other_height_after_power_loss' };
         }
       } else {
-        // After a failed preparation the printer would be sent a job of nothing.
+        // After a failed preparation the printer would be sent an empty job.
         if (!this.job.isReady || !(await this.job.isStillThere(folder))) {
           throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
         }
@@ -276,7 +276,7 @@ export class Processing extends ProcessController {
           throw { key: 'settings', message: 'device.pv220.preprinting_error' };
         });
         await this.job.createPrnParamJson(folder, { taskType: type });
-        // The lid may have been opened since the checks.
+        // The lid may have been opened since the checks, so that the height no longer counts.
         if (!printer.deviceControl.getLiftHeightData()) {
           throw { key: 'height', message: 'device.pv220.height_measurement_failed' };
         }
@@ -306,7 +306,7 @@ export class Processing extends ProcessController {
     return this.printer.cancelProcessing(taskId);
   }
 
-  // The same by the names that all machines share. They are for this app's own print.
+  // The same under the names that all machines share. These are only for this app's own print.
 
   override async estimatedTime(): Promise<number | undefined> {
     return (await this.printer.processManager.getEstimatedTime()) || undefined;
@@ -320,14 +320,14 @@ export class Processing extends ProcessController {
   override async cancelProcess(): Promise<void> {
     await this.printer.processManager.cancelProcessing();
   }
-  /** The print before it goes on. */
+  /** Only the upload is cancelled: the print before it goes on. */
   override async cancelUploadGCode(): Promise<void> {
     await this.printer.processManager.cancelUpload();
   }
 
   // The 3D preview.
 
-  /** Draws the elements for a look at them, and leaves the prepared job alone. Belongs into an exclusive run. */
+  /** Draws the elements for the preview, and leaves the prepared job alone. To be called within an exclusive run. */
   async preparationBefore3DPreview(
     folder = this.printer.nextPreview3dSlotPath(),
     { ids, signal }: { ids?: string[]; signal?: AbortSignal } = {},

@@ -17,7 +17,7 @@ const kinds: Pick<FakeElement, 'processingType' | 'customize'>[] = [
   { processingType: 'BITMAP_RELIEF_PRINT', customize: { inkMode: 'WC', printThickness: 0.2 } },
 ];
 
-/** A number below the limit, the same ones for each seed. */
+/** Answers random numbers below a limit. The same seed gives the same numbers. */
 function randomBy(seed: number) {
   let last = seed;
   return (limit: number) => {
@@ -37,7 +37,7 @@ function drawDesign(below: (limit: number) => number): FakeElement[] {
 
 type Plate = Map<string, number>;
 
-/** By the middle of each square millimetre, what its red is. */
+/** The red value in the middle of each square millimetre. */
 function plateOf(redAt: (x: number, y: number) => number | undefined): Plate {
   const plate: Plate = new Map();
   for (let x = 0.5; x < FRAME.frameWidth; x++) {
@@ -49,7 +49,7 @@ function plateOf(redAt: (x: number, y: number) => number | undefined): Plate {
   return plate;
 }
 
-/** Mirrored is what the frame shows. */
+/** Only what the frame shows is mirrored. */
 function canvasOf(elements: readonly FakeElement[], isMirrored: boolean): Plate {
   const { frameWidth, frameHeight } = FRAME;
   const shown = elements.filter(
@@ -67,7 +67,7 @@ function canvasOf(elements: readonly FakeElement[], isMirrored: boolean): Plate 
   });
 }
 
-/** What the printer makes of its files, one picture on the other. */
+/** What the printer prints from its files, one picture on top of the other. */
 async function print(elements: FakeElement[], imagePrinting: boolean): Promise<Plate> {
   const settings = { ...FRAME, imagePrinting };
   const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', settings, elements });
@@ -114,13 +114,13 @@ const raised: ElementSettings[] = [
   ...[{}, {}, { printThickness: 1 }, { smoothness: 3 }, { inverted: true }, { sidePrintColor: true }],
 ];
 
-/** What counts for a print on something that turns, by a printer with two UV heads. */
+/** The settings that matter for a print on a turning object, by a printer with two UV heads. */
 const looks = Object.entries({ VECTOR_PRINT: flat, VECTOR_TEXTURE_PRINT: raised }).flatMap(
   ([processingType, settings]) =>
     settings.map((own) => ({ processingType, customize: { ...usual, ...own } })),
 );
 
-/** By element, how it is printed, wherever that is. */
+/** How each element is printed, wherever it lies. */
 async function readLooks(elements: FakeElement[]) {
   const design = { mode: 'ROTATE_ATTACHMENT', settings: { frameWidth: 100, frameHeight: 100 }, elements };
   const { ext, files, processing } = await openOnPrinter(design, { sku: UvSku.DOUBLE_UV });

@@ -20,7 +20,7 @@ type Displays = ReadonlyMap<string, ElementDisplay>;
 type Faults = 'missingDisplayEntry' | 'processIgnored' | 'unsupportedProcessingType' | 'missingCustomize';
 
 export type ElementReadiness = Record<Faults | 'usable', number> & {
-  /** A few of those that can't be printed. */
+  /** A few of the elements that can't be printed. */
   unusableSamples: { id: string; reason: string }[];
 };
 
@@ -61,10 +61,13 @@ export function diagnoseElementReadiness(
   return readiness;
 }
 
-/** Behind a change of machine or frame the phone works the settings out anew, and may not have those of each element yet. */
+/**
+ * After a change of machine or frame, the phone calculates the settings anew. It may take this long until it has them for
+ * each element.
+ */
 const REBUILD_MS = 1000;
 
-/** What lacks its settings is not printed, though it is on the canvas: so the phone is asked for them once more. */
+/** An element without settings isn't printed although it is on the canvas, so the phone is asked once more. */
 async function readSettings({ canvasHelper }: UvPrinter, canvas: Canvas, appendedIds: readonly string[]) {
   const settings = await canvasHelper.getProcessingData();
   const told = withParts(canvas.values(), settings.displays);
@@ -77,7 +80,10 @@ async function readSettings({ canvasHelper }: UvPrinter, canvas: Canvas, appende
   return canvasHelper.getProcessingData();
 }
 
-/** The native screens know of what the project on the disk doesn't have yet, and the other way round. */
+/**
+ * Finds out what is to be printed. The native screens may know elements that the project on the disk doesn't have yet, and
+ * the other way round.
+ */
 export async function chooseDesign(
   ext: UvPrinter,
   { ids, appendTempDisplays = [] }: DesignRequest,
@@ -89,7 +95,7 @@ export async function chooseDesign(
     return { reason: 'noElements' };
   }
   const { displays: stored, ...entry } = await readSettings(ext, canvas, appendTempDisplays);
-  // Asked for them before, the phone may not have known the design yet: those of the last one would hold.
+  // Set only now: earlier, the phone may not have known the design yet, and told the settings of the last one.
   ext.currentModeData = modeDataOf(entry);
   const told: Displays = withParts(canvas.values(), stored);
   const isAppended = (id: string) => appendTempDisplays.includes(id);
@@ -123,7 +129,7 @@ export async function chooseDesign(
   return { canvas, design: { ...chosen, exportIds: allIds } };
 }
 
-/** A garment's plate holds the edge of the frame. Fails when something of the design lies there. */
+/** The plate for garments clamps the edge of the frame. Fails when something of the design lies there. */
 export function checkDtgPrintableInset(ext: UvPrinter, canvas: Canvas, ids: readonly string[]): void {
   const { mode, frameWidth, frameHeight }: UvPrintSettings = ext.currentModeData;
   if (mode !== 'DTG_PRINT') return;

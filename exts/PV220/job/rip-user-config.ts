@@ -21,7 +21,7 @@ const mirrorSurface = {
   eclosion: 100,
 };
 
-/** Presets of the printer's raster image processor, which goes by their descriptions: blanks count. */
+/** Presets of the printer's raster image processor, which finds them by their descriptions. Even blanks matter there. */
 export const ripUserConfig = {
   version: '1.0.14',
   userConfig: {

@@ -3,9 +3,9 @@ import { type InkLayer, type InkLayerPlan, isRaisedKind } from './ink-layers';
 
 /** One layer as the slicer takes it. */
 export interface SlicedLayer extends InkLayer {
-  /** Follows the heights of the element, in place of covering it evenly. */
+  /** The layer follows the heights of the element, instead of covering it evenly. */
   isRelief: boolean;
-  /** Slices of colour lie among its white ones, and show at the sides. */
+  /** There are slices of colour among the white ones, which show at the sides. */
   hasColour: boolean;
 }
 
@@ -20,7 +20,7 @@ export function slicedLayersOf(
   const layers: SlicedLayer[] = [];
   let isColourIn = false;
   for (const layer of inkLayers) {
-    // The white right below has brought the colours already. Any other layer would have covered them.
+    // The white layer right below has already printed the colours. Below any other layer they would be covered.
     const isPrinted = isColourIn && layer.inkType === 'C';
     isColourIn = false;
     if (isPrinted && !insertFullColorLayer) continue;
@@ -32,7 +32,7 @@ export function slicedLayersOf(
   return layers;
 }
 
-/** The inks of the slices of a layer, from the bottom. */
+/** The inks of the slices in a layer, from the bottom. */
 export function inksOfSlices(
   { inkType, repeatNum, hasColour }: SlicedLayer,
   colourInterval: number,

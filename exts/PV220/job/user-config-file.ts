@@ -10,7 +10,7 @@ interface Target {
   folder: string;
 }
 
-/** A folder keeps presets of the same or a newer version, whatever they say. */
+/** Presets of the same or a newer version stay in the folder, whatever they contain. */
 export async function migrateUserConfigIfNeeded({ files, logger, folder }: Target): Promise<void> {
   const path = `${folder}/${uvFiles.userConfig}`;
   const { version } = ripUserConfig;

@@ -31,18 +31,18 @@ import { bakeDepth, bakedSettings } from './warp-bake';
 export interface UvParamOptions {
   /** Thin lines are drawn once more, so that they stay visible. */
   minStrokeOverlay?: boolean;
-  /** Raised prints need fewer pixels. */
+  /** The share of the resolution for raised prints, as they need fewer pixels. */
   textureAndReliefDpiRatio?: number;
   textureUpperNormalize?: boolean;
-  /** Of one picture, in pixels. */
+  /** The largest picture, in pixels. */
   shotMaxArea?: number;
   exportImgDPI?: number;
   mergeIntersectSpacing?: MergeSpacing;
   shouldIntersect?: boolean;
-  /** What lies beyond the frame is left out, unless it is false. Of a mirrored design it always is. */
+  /** Cuts off what lies beyond the frame, unless this is false. A mirrored design is always cut. */
   trimImg?: boolean;
   worldScale?: number;
-  /** Of the order that they are made for. */
+  /** The signal of the order that the elements are made for. */
   signal?: AbortSignal;
 }
 
@@ -50,7 +50,7 @@ export type UvParamResult =
   | { code: 0; msg: 'success'; data: UvElementRecord[]; mergeIdsMap: MergeIdsMap }
   | { code: -1; msg: string; data?: undefined };
 
-/** Neighbours on the way of the head are printed together sooner than those behind each other. */
+/** In mm. Along the way of the head, neighbours are merged over a larger distance than across it. */
 const MERGE_SPACING = { x: 75, y: 5 };
 const FULL = 255;
 
@@ -64,7 +64,7 @@ const scaleRect = ({ x, y, width, height }: Place, scale: number): Place => ({
   height: height * scale,
 });
 
-/** The printer takes the heights of a relief from a picture of its own, if there is one. */
+/** A picture of heights that the display has itself comes first. */
 export function getReliefDepthMap(
   { depthImg }: CanvasDisplay,
   { depthMap }: { depthMap?: DepthSource },
@@ -72,7 +72,7 @@ export function getReliefDepthMap(
   return depthImg ? { src: depthImg, bbox: [0, 0, 0, 0] } : depthMap;
 }
 
-/** Makes the pictures of every element, and the slicer's orders. */
+/** Makes the pictures of all elements, and the orders for the slicer. */
 export function getUVParam(
   ext: UvPrinter,
   design: DesignChoice,
@@ -145,7 +145,7 @@ class ElementExport {
   }
 
   private get isTrimmed(): boolean {
-    // Turned over with the design, what lies beside the plate would be shown on it.
+    // In a mirrored design, what lies beside the plate would be moved onto it.
     return this.options.trimImg !== false || this.flipEach !== '';
   }
 
@@ -153,7 +153,7 @@ class ElementExport {
     return this.job.settings.imagePrinting ? 'x' : '';
   }
 
-  /** From the bottom of the canvas. */
+  /** In their order from the bottom of the canvas. */
   private async readContexts(): Promise<UvElementContext[]> {
     const { ext, design } = this;
     const canvas = await ext.canvasHelper.getCanvasDataMap(design.exportIds);
@@ -162,7 +162,7 @@ class ElementExport {
       .sort((a, b) => (a.canvasData.zOrder ?? 0) - (b.canvasData.zOrder ?? 0));
   }
 
-  /** Nothing for what lies beyond the frame. */
+  /** Answers nothing for an element that lies beyond the frame. */
   private async exportItem(item: ExportItem, index: number, frameScale: number) {
     const { representativeCtx: context, idsToExport: ids } = item;
     const { key, uvCustomize: settings, printType } = context;
@@ -186,14 +186,14 @@ class ElementExport {
     }
 
     const worldScale = Math.max(0, scale);
-    // The pictures are turned over already, each by itself.
+    // The pictures are already mirrored, each by itself, so only their places are still to be mirrored.
     const place = scaleRect(this.places.toPlate(pictures.rect), worldScale);
     const shown = cutToFrame(place, this.isTrimmed ? this.places.printed : {}, pictures.colorImg);
     if (!shown) return undefined;
     const { rect } = shown;
     const folder = `uv/${index}_${key.slice(0, 8)}`;
     const ownImages = await this.writePictures(context, folder, { ...pictures, ...shown }).finally(() => {
-      // Those of a whole plate take half a gigabyte.
+      // The pictures of a whole plate take half a gigabyte.
       [pictures.colorImg, pictures.depthImg].forEach(releaseCanvas);
     });
     const { sliceParam, layerCount } = await this.orderSlices(context, folder, {
@@ -212,7 +212,7 @@ class ElementExport {
     return writeWhole(files, path, () => files.write(path, content));
   }
 
-  /** Answers the names of those that only some elements have. */
+  /** Answers the names of the pictures that only some elements have. */
   private async writePictures(
     { uvCustomize: settings, printType }: UvElementContext,
     folder: string,
@@ -221,7 +221,7 @@ class ElementExport {
     const { signal } = this.options;
     signal?.throwIfAborted();
     const write = (name: string, content: Blob | string) => this.write(folder, name, content);
-    // Cut last: masks are stretched over the whole picture.
+    // Pictures are cut last, as masks are stretched over the whole picture.
     const toPng = async (picture: HTMLCanvasElement) => {
       const part = cut(picture);
       const png = await writePicture(part);
@@ -273,7 +273,7 @@ class ElementExport {
     return { sliceParam, layerCount: layerDesItems.length };
   }
 
-  /** The kit draws a picture no larger than it is wanted: to shrink it would hold up the page. */
+  /** The kit draws no picture larger than needed, as shrinking it afterwards would block the page. */
   private async scaleWithin(
     { representativeCtx: { canvasData }, idsToExport: ids }: ExportItem,
     scale: number,

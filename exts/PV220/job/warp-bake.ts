@@ -11,7 +11,7 @@ interface WarpBake {
   kit: PrintKit;
   files: Pick<PrinterFiles, 'read2Blob' | 'removeSync' | 'write' | 'writeJSON'>;
   logger: Logger;
-  /** Of the element. */
+  /** The element's folder. */
   folder: string;
   settings: ElementSettings;
   depthNormalize: boolean;
@@ -25,7 +25,7 @@ function hasEffects({ smoothness, inverted, edgeChamfer, enableBilateralSmooth, 
   return Boolean(smoothness || inverted || hasEdge || enableBilateralSmooth === true || isWanted(saveInk));
 }
 
-/** What has been put into the heights, and must not be put in again. */
+/** The settings after their effects were worked into the heights, so that they aren't applied twice. */
 export const bakedSettings = {
   smoothness: 0,
   inverted: false,
@@ -33,7 +33,7 @@ export const bakedSettings = {
   edgeWidth: 0,
 } as const;
 
-/** Has the kit work the effects into the picture of the heights. Answers whether it has. */
+/** Has the kit work the effects into the picture of the heights. Answers whether that was done. */
 export async function bakeDepth(bake: WarpBake): Promise<boolean> {
   const { kit, files, logger, folder, settings, depthNormalize, mmToPx } = bake;
   if (!kit.pv220WarpDepthPngSync || !hasEffects(settings)) return false;
@@ -81,7 +81,7 @@ export async function bakeDepth(bake: WarpBake): Promise<boolean> {
     throw answer;
   } catch (error) {
     logger.warn('pv220WarpDepthPngSync failed, fallback to slice-side effects', error);
-    // The kit may have done it all the same: an inverted relief would be inverted back.
+    // The kit may have changed the heights before it failed. An inverted relief would then be inverted back.
     await writeWhole(files, path, () => files.write(path, heights));
     return false;
   }

@@ -9,13 +9,13 @@ import { assertDtfRipSourceReady, type FilmElement } from './film-checks';
 import { untilGivenUp } from './given-up';
 import { isFilmMode } from './print-settings';
 
-/** What a print takes, as the phone's kit tells. Fields that nobody here knows are passed on. */
+/** What the phone's kit tells about a print. Unknown fields are passed on. */
 export interface WorkDescription {
   /** Seconds. */
   estimateTime?: number;
   totalPdFileNum?: number;
   totalPdFileSize?: number;
-  /** 0 both heads, else the one. */
+  /** 0 for both heads, else the number of the head. */
   headType?: number;
   [field: string]: unknown;
 }
@@ -26,11 +26,11 @@ interface PreparedJob {
   logger: Logger;
   uvElements: readonly UvElementRecord[];
   dtfElements: readonly FilmElement[];
-  /** Of the order that it is prepared for. */
+  /** The signal of the order that the job is prepared for. */
   ordered?: AbortSignal;
 }
 
-/** Has the phone's raster image processor look at the job. */
+/** Has the phone's raster image processor work through the job. */
 export async function generatePrnOrPd(
   job: PreparedJob,
   output: string,
@@ -69,7 +69,7 @@ export async function getWorkDescData(job: PreparedJob): Promise<WorkDescription
   const { ext, folder, logger, uvElements, dtfElements } = job;
   const files = filesOf(ext);
   const path = `${folder}/${uvFiles.workDescription}`;
-  // One of another job would pass for what this one takes.
+  // The file of another job would pass for this one's.
   await files.removeSync(path).catch(() => undefined);
   const { code, msg } = await generatePrnOrPd(job, `${folder}/${uvFiles.printFile}.pd`);
   if (code !== 0) {
@@ -81,7 +81,7 @@ export async function getWorkDescData(job: PreparedJob): Promise<WorkDescription
   }
   let work: WorkDescription;
   try {
-    // Without it both heads would be heated for a print of one.
+    // Asks until the phone tells: without this file both heads would be heated for a print that needs one.
     work = await askUntilTold(() => files.read2JSON<WorkDescription | null>(path));
   } catch (error) {
     const text = 'native 报生成成功但 workDes.json 缺失/为空，通常意味着本轮切片输入为空';
@@ -107,7 +107,7 @@ async function removeEstimatedRgbaFiles(files: PrinterFiles, folder: string, log
   logger.log('removeEstimatedRgbaFiles', raw.length, raw);
 }
 
-/** A folder of slices below the job's folder; nothing for a path that leads elsewhere. */
+/** The folder with an element's slices, below the job's folder. Undefined for a path that leads elsewhere. */
 function layerFolder(path: unknown): string | undefined {
   const parts = String(path ?? '')
     .replaceAll('\\', '/')
@@ -117,7 +117,7 @@ function layerFolder(path: unknown): string | undefined {
   return isInside && parts.length > 1 && parts.at(-1) === 'layers' ? parts.join('/') : undefined;
 }
 
-/** The printer slices raised elements itself: their many layers need not be sent. */
+/** The printer slices raised elements itself, so their many layers need not be sent. */
 async function removeRipSourceLayerDirs({ ext, folder, logger, uvElements }: PreparedJob): Promise<void> {
   const files = filesOf(ext);
   const raised = uvElements.filter(({ processingType }) => processingType !== 'PLANE_PRINT');

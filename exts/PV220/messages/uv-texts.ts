@@ -6,7 +6,7 @@ const texts = catalogueOf(
 );
 const inkAlarms = catalogueOf(import.meta.glob('./*/ink-alarms.json', { eager: true, import: 'default' }));
 
-/** The texts of the UV printer. Alarms have theirs under their codes. */
+/** The texts of the UV printer. The texts of an alarm are found by its code. */
 export const uvTexts: MessageCatalogue = mergeCatalogues(
   texts,
   Object.fromEntries(Object.entries(inkAlarms).map(([locale, table]) => [locale, inkAlarmTexts(table)])),

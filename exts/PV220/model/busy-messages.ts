@@ -31,7 +31,7 @@ const neverRefused: readonly UvDeviceAction[] = [
   STOP_EXECUTION,
 ];
 
-/** By action and what the printer is at, why it can't be done now. What isn't listed can. */
+/** By action and mode of the printer, why the action can't be done now. What isn't listed is allowed. */
 export const uvBusyMessages: Readonly<Partial<Record<UvDeviceAction, BusyRow>>> = {
   ...Object.fromEntries(
     Object.values(UvDeviceAction)

@@ -1,4 +1,4 @@
-/** Of the lines at which a roll is cut. */
+/** Events of the lines at which a roll is cut. */
 export const CutLineEvent = {
   LINE_ADD: 'line-add',
   LINE_REMOVE: 'line-remove',

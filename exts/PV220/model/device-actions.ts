@@ -1,6 +1,6 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** What somebody is about to do with the printer. */
+/** What a user may be about to do with the printer. */
 export const UvDeviceAction = {
   PRINT: 'print',
   BATCH_PRINT: 'batchPrint',

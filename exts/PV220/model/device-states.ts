@@ -1,7 +1,7 @@
 import type { ValueOf } from '@/common/value-set';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 
-/** What the printer says that it is at. */
+/** The modes that the printer reports. */
 export const UvDeviceState = {
   INITIAL: 'Initial',
   IDLE: 'Idle',
@@ -22,7 +22,7 @@ export const UvDeviceState = {
 } as const;
 export type UvDeviceState = ValueOf<typeof UvDeviceState>;
 
-/** It can stay in these for long, and they say nothing of a print: there is none. */
+/** Modes in which there is no print, and in which the printer may stay for long. */
 export const PRINTLESS_MODES: readonly unknown[] = [
   UvDeviceState.MEASURE,
   UvDeviceState.CALIBRATION,
@@ -30,7 +30,7 @@ export const PRINTLESS_MODES: readonly unknown[] = [
   UvDeviceState.LOW_POWER,
 ];
 
-/** Its head or its plate moves, or will by itself. */
+/** The head or the plate moves, or will do so by itself. */
 export const MOVING_MODES: readonly unknown[] = [
   UvDeviceState.INITIAL,
   UvDeviceState.CLEAN,
@@ -63,7 +63,7 @@ export const uvStateKeys: Readonly<Record<UvDeviceState, string>> = {
   LowPower: 'device.pv220.device_state.low_power',
 };
 
-/** The others say nothing of a job. */
+/** All other modes say nothing about a job. */
 export const uvStateToMachineState: Readonly<Partial<Record<UvDeviceState, MachineState>>> = {
   Idle: 'IDLE',
   Clean: 'CLEAN',
@@ -73,7 +73,7 @@ export const uvStateToMachineState: Readonly<Partial<Record<UvDeviceState, Machi
   WorkDrying: 'PAUSE_PROCESS',
 };
 
-/** Of the printer's tasks. */
+/** The status of the printer's tasks in the app's words. */
 export const deviceTaskStatusMap: Readonly<Partial<Record<string, MachineState>>> = {
   WAIT_PRINT: 'WAIT_PRINT',
   TRANSFERRING: 'TRANSFERRING',
@@ -96,7 +96,7 @@ export const ProcessEventAction = {
   DRYING: 'drying',
 } as const;
 
-/** With a print under way. */
+/** There is a print under way. */
 export const WORKING_STATUSES: readonly unknown[] = [
   'BEFORE_START',
   'START_PROCESS',

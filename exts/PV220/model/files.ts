@@ -1,7 +1,7 @@
 /** Folders of the printer in the app's data folder. */
 export const uvFolders = {
   preview3d: 'preview3d',
-  /** With one folder for each task. */
+  /** Has one folder for each task. */
   task: 'task',
   resume: 'resume',
   calibration: 'calibration',
@@ -20,12 +20,12 @@ export const uvFiles = {
   prnParam: 'prn_param.json',
   userConfig: 'userConfig.json',
   workDescription: 'workDes.json',
-  /** The kit leaves it behind. */
+  /** The kit leaves this file behind. */
   gcode: 'gcode.txt',
   wave: 'wave.txt',
   printerCali: 'printerCali.json',
   printerCaliValue: 'printerCaliValue.json',
-  /** What the printer makes its print from. */
+  /** The archive from which the printer makes its print. */
   input: 'input.zip',
   printFile: 'PV22',
   preLook: 'preLook.png',
@@ -36,7 +36,7 @@ export const uvFiles = {
   baseProfile: 'AdobeRGB1998.icc',
 } as const;
 
-/** What the app keeps for printers of this model. */
+/** The folder for files of this printer model. */
 export const deviceFolderOf = ({
   basePath,
   id,

@@ -4,14 +4,14 @@ import type { ValueOf } from '@/common/value-set';
 export const UvSku = { SINGLE_UV: 0, DOUBLE_UV: 2, DOUBLE_UV_DTG: 3 } as const;
 export type UvSku = ValueOf<typeof UvSku>;
 
-/** The plate that lies in it. */
+/** The plate in the printer. */
 export const PalletKind = { UNKNOWN: 0, BIG: 1, SMALL: 2, DTG: 3 } as const;
 export type PalletKind = ValueOf<typeof PalletKind>;
 
 export const MeshSize = { MESH_SIZE_BIG: 1, MESH_SIZE_SMALL: 2 } as const;
 export type MeshSize = ValueOf<typeof MeshSize>;
 
-/** What can be printed of each mesh, in mm. */
+/** The printable area of each mesh, in mm. */
 export const meshFrameSize: Readonly<Record<MeshSize, { frameWidth: number; frameHeight: number }>> = {
   1: { frameWidth: 330, frameHeight: 420 },
   2: { frameWidth: 330, frameHeight: 122 },
@@ -30,18 +30,18 @@ export const CleanKind = {
 } as const;
 export type CleanKind = ValueOf<typeof CleanKind>;
 
-/** As a head tells of itself. */
+/** The state that a head reports. */
 export const HeadState = { ABNORMAL: 0, AWAKE: 1, ASLEEP: 2 } as const;
 
 /** A head sleeps in moisturizing liquid. */
 export const MoisturizingSwitch = { SLEEP: 1, WAKE: 2 } as const;
 export type MoisturizingSwitch = ValueOf<typeof MoisturizingSwitch>;
 
-/** Of moves and scans. */
+/** Results of moves and scans. */
 export const DeviceResultCode = { SUCCESS: 0, FAILED: 1, LIGHT_PATH_POLLUTION: 2 } as const;
 export type DeviceResultCode = ValueOf<typeof DeviceResultCode>;
 
-// What can be plugged on.
+// Attachments of the printer.
 
 /** Content ids of the attachments' firmware. */
 export const AttachmentFirmwareId = {

@@ -16,7 +16,7 @@ export const uvIccProfiles: readonly string[] = [
   '720x1440-uv-cmyk-high.icm',
 ];
 
-/** For prints that none of them fits. */
+/** Used when no profile fits the print. */
 export const FALLBACK_PROFILE = 'Chart-1200-black-j3-0.4-128-20240719.icm';
 
 /** Projects of older apps name some profiles without "uv". */

@@ -26,7 +26,7 @@ export const HEAT_STOP_TARGET = 25;
 export const HEAD_TEMP_LOW_UV = 28;
 export const HEAD_TEMP_LOW_DTG = 23;
 export const HEAD_TEMP_HIGH_DEFAULT = 40;
-/** So far below the threshold a hot head is cooled. */
+/** How far below the threshold a hot head is cooled. */
 export const COOLING_MARGIN = 5;
 export const COOLING_MAX_DURATION_SEC = 600;
 export const OVERHEAT_ALARM_CODE = 5054;

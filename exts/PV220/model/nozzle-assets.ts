@@ -11,7 +11,7 @@ const size: Readonly<Record<NozzlePlate, string>> = {
   dtg: 'large',
 };
 
-/** The archive with the pattern by which a head is inspected. */
+/** The archive with the pattern for inspecting a head. */
 export function nozzleAssetZipName(sku: unknown, head: number, plate: NozzlePlate): string {
   if (head === 1) return `${size[plate]}-head1-uv1.zip`;
   const inks = sku === UvSku.DOUBLE_UV_DTG && plate !== 'roll' ? 'dtg' : 'uv2';
@@ -23,7 +23,7 @@ interface GratingFlags {
   readonly reactiveData: Record<string, unknown>;
 }
 
-/** Whether this printer has no grating to find its way by. */
+/** Whether this printer has no grating by which it finds its places. */
 export function isGratingless({ deviceInfo, reactiveData }: GratingFlags): boolean {
   const { noRasterEnable } = (reactiveData.deviceInfo ?? {}) as { noRasterEnable?: unknown };
   return deviceInfo.static?.gratingExists === false || noRasterEnable === true;

@@ -1,4 +1,4 @@
-/** What a new printer goes through. */
+/** The steps in which a new printer is set up. */
 export type OnboardingStepId = 'inkGuide' | 'init' | 'scanAlign';
 
 export interface SetUpProgress {
@@ -10,7 +10,7 @@ export interface SetUpProgress {
 export interface OnboardingStep {
   id: OnboardingStepId;
   isFinished(info: SetUpProgress): boolean;
-  /** Always when absent. */
+  /** Without this, the step is always shown. */
   isShown?(context: object): boolean;
 }
 
@@ -24,7 +24,7 @@ export const onboardingSteps: readonly OnboardingStep[] = [
 
 const shown = (context: object) => onboardingSteps.filter(({ isShown }) => isShown?.(context) ?? true);
 
-/** All of them while one is unfinished. */
+/** All steps while one of them is unfinished, else none. */
 export function pendingOnboardingSteps(info: SetUpProgress, context: object = {}): OnboardingStepId[] {
   const steps = shown(context);
   return steps.every(({ isFinished }) => isFinished(info)) ? [] : steps.map(({ id }) => id);

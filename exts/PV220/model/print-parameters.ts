@@ -61,7 +61,7 @@ export const InkModeGroup = {
   SPOT_COLOR: 'spotColor',
 } as const;
 
-/** The element brings a list of layers of its own. */
+/** The element has its own list of layers. */
 export const SPOT_COLOR_MODE = 'SPOT_COLOR_MODE';
 
 export const GlossType = {
@@ -76,14 +76,14 @@ export type GlossType = ValueOf<typeof GlossType>;
 export const EdgeChamfer = { VERTICAL: 'vertical', ROUND: 'round', CUT: 'cut' } as const;
 export type EdgeChamfer = ValueOf<typeof EdgeChamfer>;
 
-/** The same in the words of the slicer. */
+/** The slicer's names for them. */
 export const chamferCurveType: Readonly<Record<EdgeChamfer, string>> = {
   vertical: 'none',
   round: 'circularArc',
   cut: 'linear',
 };
 
-/** Of the pictures of a film print. */
+/** The name of the white ink's area for the pictures of a film print. */
 export function whiteRangeToken(layer: string | undefined): string {
   const tokens: Record<string, string> = { fill: 'content', full: 'bounds', w1: 'spot-W1' };
   return layer === undefined ? 'content' : (ownEntry(tokens, layer) ?? layer);
@@ -114,7 +114,7 @@ export const printKindByProcessingType: Readonly<Partial<Record<string, PrintKin
 };
 export type PrintKind = 'RELIEF_PRINT' | 'PLANE_PRINT' | 'TEXTURE_PRINT';
 
-/** How the canvas exports it. */
+/** How the canvas exports each kind of print. */
 export const canvasExportTypeByPrintKind: Readonly<Record<PrintKind, 'emboss' | 'texture' | 'flat'>> = {
   RELIEF_PRINT: 'emboss',
   TEXTURE_PRINT: 'texture',

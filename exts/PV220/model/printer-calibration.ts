@@ -1,6 +1,6 @@
 const twelveZeros = () => new Array<number>(12).fill(0);
 
-/** For a printer that gives none. Who writes it sets the time and the heads. */
+/** The calibration for a printer that has none. The code that writes it sets the time and the heads. */
 export const defaultPrinterCali = () => ({
   name: 'PV220',
   version: 1,
@@ -36,7 +36,7 @@ const defaultValue = () => ({
   version: 1,
 });
 
-/** Developers can put another one in its place. */
+/** Developers can store another one, which is used instead. */
 export function loadPrinterCaliValue(): object {
   try {
     const stored = localStorage.getItem(VALUE_KEY);

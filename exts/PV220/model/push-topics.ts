@@ -1,4 +1,4 @@
-/** What the printer tells by itself, by the path under which it does. */
+/** The paths under which the printer reports something by itself. */
 export const SOCKET_MESSAGE_URL_MAP = {
   DEVICE_STATE: '/v1/platform/device/state',
   ALARM_INFO: '/v1/platform/device/alarm',

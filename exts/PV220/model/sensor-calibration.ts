@@ -1,12 +1,12 @@
-// What the printer keeps of its strip sensor, for one that gives none. Lengths in mm.
+// The calibration of the strip sensor for a printer that has none. Lengths in mm.
 
-/** Of the scans' layout in the common document: scans of another one are not understood. */
+/** The version of the scans' layout in the common document. Scans of another version are not understood. */
 export const COM_CALIB_VERSION = '1.0.0';
 
 const unmoved = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 const plane = { axis: 'x', length: 480, speed: 2400, dpi: 300 };
 
-/** Who writes it sets the time. */
+/** The code that writes it sets the time. */
 export const defaultCisCalibration = () => ({
   updateTime: '',
   getImgList: [

@@ -1,12 +1,12 @@
 import { DpiPassMode, type PrintKind } from './print-parameters';
 
-// What printer and app have to agree on: how high the ink grows.
+// How high the ink grows, on which printer and app have to agree.
 
 /** One slice at 720 dots an inch both ways, in mm. */
 export const SLICE_HEIGHT = { flat: 0.01, raised: 0.02 } as const;
-/** So much white lies between two slices of colour, which give a raised print coloured sides. */
+/** How much white lies between two slices of colour, which give a raised print coloured sides. */
 const COLOUR_EVERY_MM = 0.8;
-/** After so many slices the plate goes down by their height. */
+/** After this many slices the plate goes down by their height. */
 export const SLICES_BELOW_PLATE_STEP = 25;
 
 const STANDARD_DPI = 720;
@@ -25,7 +25,7 @@ export function readResolution(
   return [x, y];
 }
 
-/** More dots bring more ink. In mm. */
+/** The height of one slice, in mm. More dots bring more ink. */
 export function sliceHeightOf(resolution: string | undefined, kind: PrintKind): number {
   const [x, y] = readResolution(resolution);
   const dots = (x * y) / STANDARD_DPI ** 2;

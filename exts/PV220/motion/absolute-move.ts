@@ -6,7 +6,7 @@ import { isCancellation, throwIfAborted } from './cancellation';
 import { type Axis, formatErrorDetail, MotionError } from './motion-error';
 import { reportedFault, untilReported } from './reported';
 
-/** In mm, with the speed of the way there. */
+/** In mm. `f` is the speed. */
 export type MoveTarget = Partial<Record<Axis, number>> & { f?: number };
 
 const TAG = '[pv220][nozzle]';
@@ -16,7 +16,10 @@ export const settle = (): Promise<void> => pause(motionWaits.STANDARD);
 
 type Step = [axis: Axis, to: number];
 
-/** The head is clear of everything at height 0: it rises before it goes elsewhere, and comes down there. */
+/**
+ * At height 0 the plate is clear of the heads. So it is lowered before anything moves sideways, and lifted only at the new
+ * place.
+ */
 async function stepsTo(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Step[]> {
   const aside = Object.entries({ x, y }).filter(([, to]) => to !== undefined) as Step[];
   if (z === undefined) return aside;
@@ -27,7 +30,7 @@ async function stepsTo(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Step[]>
   return z <= height ? [['z', z], ...aside] : [...aside, ['z', z]];
 }
 
-/** Nothing when the printer doesn't tell. */
+/** Undefined when the printer doesn't tell. */
 async function readPlace(ext: Pick<UvPrinter, 'apis'>, axis: Axis): Promise<number | undefined> {
   const asking = ext.apis!.getAxisPosition<Partial<Record<Axis, unknown>> | undefined>();
   const at = Number((await asking.catch(() => undefined))?.[axis] ?? Number.NaN);
@@ -39,7 +42,7 @@ export async function isThere(ext: Pick<UvPrinter, 'apis'>, axis: Axis, to: numb
   return at !== undefined && Math.abs(at - to) < HOME_SKIP_TOLERANCE;
 }
 
-/** Moves one axis after another, and ends when the printer has reported the end of the last way. */
+/** Moves one axis after another, and ends when the printer has reported the end of the last move. */
 export async function absoluteMoveAndWait(
   ext: UvPrinter,
   target: MoveTarget,
@@ -82,7 +85,7 @@ async function moveAxis(ext: UvPrinter, { axis, to, speed, ms, signal }: Way): P
     if (isCancellation(error) || error instanceof MotionError) throw error;
     ext.logError(`${TAG} motionAbsoluteMove wait/http failed`, axis, error);
     const detail = formatErrorDetail(error);
-    // Only its report may have got lost.
+    // Only the report of the move may have got lost.
     if (detail.includes('waitForSocketEvent timeout') && (await isThere(ext, axis, to))) return;
     const text = `Absolute move (${axis}) failed: ${detail}`;
     throw new MotionError('MOVE_NO_RESULT', axis, text);

@@ -18,7 +18,7 @@ const travel: Readonly<Record<Axis, Limits>> = {
   z: { min: Z_AXIS.min, max: Z_AXIS.max },
 };
 
-/** What lies in the printer leaves less room. */
+/** Some plates and attachments leave less room. */
 const byPallet: Readonly<Partial<Record<PalletKind, Partial<Record<Axis, Limits>>>>> = {
   [PalletKind.DTG]: { z: { min: Z_AXIS.min, max: Z_AXIS.maxDTGLiftHeight } },
 };
@@ -28,7 +28,7 @@ export function axisLimitsFor(axis: Axis, pallet: PalletKind, isRotaryIn: boolea
   return (isRotaryIn && withRotary[axis]) || (byPallet[pallet]?.[axis] ?? travel[axis]);
 }
 
-/** What the printer has not told may be in the way. */
+/** What the printer has not told yet may be in the way. */
 export function currentAxisLimits(axis: Axis, info: UvInfo): Limits {
   const { pallet = PalletKind.DTG } = info;
   return axisLimitsFor(axis, pallet, hasRotary(info) ?? true);

@@ -1,6 +1,6 @@
 import { DeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 
-/** Ends an operation that the user, or who acts for him, doesn't want any more. */
+/** Ends an operation that the user no longer wants, or the app on his behalf. */
 export class DeviceOperationCancelledError extends DeviceCancellation {
   override readonly name = 'DeviceOperationCancelledError';
 
@@ -13,14 +13,14 @@ export class DeviceOperationCancelledError extends DeviceCancellation {
   }
 }
 
-/** Another phone has the printer at a run of its own by now, which must not be ended. */
+/** Another phone is using the printer for a run of its own by now, which must not be ended. */
 export class TakenOverError extends DeviceOperationCancelledError {
   constructor() {
     super('motion', 'the head was moved by another phone');
   }
 }
 
-/** A cancellation is no failure: it goes on to who has begun the operation. */
+/** A cancellation is no failure: it is passed on to the code that has begun the operation. */
 export function isCancellation(error: unknown): boolean {
   const { name, isDeviceCancellation } = (error ?? {}) as Partial<DeviceOperationCancelledError>;
   return isDeviceCancellation === true || name === 'DeviceOperationCancelledError';

@@ -15,7 +15,7 @@ import { type Axis, MotionError } from './motion-error';
 import { reportedFault, untilReported } from './reported';
 import { ScanControl } from './scan-control';
 
-/** Why a move was not even tried. Printers refuse with other numbers. */
+/** Why a move was not even tried. The printer's own refusals have other numbers. */
 export const MotionErrorCode = { AT_BOUNDARY: 1001, AT_RESET_POSITION: 1002 } as const;
 
 const atBoundary: MotionResult = { success: false, errCode: MotionErrorCode.AT_BOUNDARY };

@@ -19,20 +19,20 @@ import { formatErrorDetail, MotionError, ScanError } from './motion-error';
 import { untilReported } from './reported';
 
 export interface MeasureOptions {
-  /** The sensor looks no higher. */
+  /** The plate is lifted no higher than this. */
   customZmax?: number;
   speed?: number;
   dpi?: number;
-  /** The head is clear already. */
+  /** The plate is already lowered. */
   ignoreZreset?: boolean;
-  /** The head stands where it has to. */
+  /** Sensor and plate are already in place. */
   skipPrepare?: boolean;
   signal?: AbortSignal;
 }
 
 export interface LiftOptions {
   speed?: number;
-  /** Else it is for a scan. */
+  /** False for a scan. */
   isPrint?: boolean;
   signal?: AbortSignal;
 }
@@ -43,12 +43,12 @@ const DEFAULT_MODE = 4;
 export const getLiftHeightData = ({ height }: UvPrinter): LiftHeightData | undefined => height.known;
 export const clearLiftHeightData = ({ height }: UvPrinter): void => height.forget();
 
-/** A plate that was measured at two places may lie askew between them. */
+/** Notes how many places of the plate were measured, as it may be tilted between them. */
 export function recordHeightMeasureChoice({ height }: UvPrinter, heightMeasureChoice: number): void {
   if (height.known) height.known = { ...height.known, heightMeasureChoice };
 }
 
-/** Keeps what the sensor has seen last, for whoever has to find out why it failed. */
+/** Saves the sensor's last picture, which helps to find out why a scan has failed. */
 export async function saveScanFailureImage(ext: UvPrinter, fileName: string): Promise<void> {
   const path = `${ext.cisScanResPath}/${fileName}`;
   try {
@@ -71,7 +71,7 @@ export async function saveScanFailureImage(ext: UvPrinter, fileName: string): Pr
 }
 
 async function prepare(ext: UvPrinter, { ignoreZreset, signal }: MeasureOptions): Promise<void> {
-  // Where the sensor has to stand another phone may have calibrated since.
+  // Another phone may have calibrated the place of the sensor since.
   const asked = requireSettings(ext, { anew: true }).catch(() => undefined);
   await unlessAborted(asked, signal);
   await moveToMeasureXPos(ext, motionSpeedLimits.LIMIT_SPEED_2400, signal);
@@ -84,7 +84,7 @@ async function prepare(ext: UvPrinter, { ignoreZreset, signal }: MeasureOptions)
   await absoluteMoveAndWait(ext, { z: Z_ZERO, f: speed }, signal);
 }
 
-/** The garment plate would meet the head further up, also where nobody expects that one. */
+/** The garment plate would hit the head if it was lifted further, also when it is in the printer by mistake. */
 async function findHighestLift(ext: UvPrinter): Promise<number> {
   const { maxDTGLiftHeight, maxPrintLiftHeight } = AxisLimits.Z_AXIS;
   return (await getCurrentPallet(ext)) === PalletKind.DTG ? maxDTGLiftHeight : maxPrintLiftHeight;
@@ -144,11 +144,14 @@ interface ScanInfo {
   msg?: unknown;
 }
 
-/** Printers may write numbers as text, and flags as numbers. Text would be joined to the offset of the head. */
+/**
+ * Printers may write numbers as text, and flags as numbers. A height as text would be joined to the head's offset instead of
+ * added.
+ */
 function readInfo(told: Partial<Record<keyof ScanInfo, unknown>>): ScanInfo {
   const { is_detect, detect_code = 0, sta, z_coord, y_position, mode = DEFAULT_MODE, msg } = told;
   return {
-    // Some firmware does not tell it.
+    // Some firmware leaves this out.
     is_detect: Number(is_detect ?? true) !== 0,
     detect_code: Number(detect_code),
     sta: Number(sta ?? 0),
@@ -159,7 +162,7 @@ function readInfo(told: Partial<Record<keyof ScanInfo, unknown>>): ScanInfo {
   };
 }
 
-/** Why a measurement can't be used. After most faults nothing is known of the height any more. */
+/** Why a measurement can't be used. After most faults the height is no longer known. */
 function findFault({ is_detect, detect_code, sta, z_coord, msg }: ScanInfo): ScanError | undefined {
   const { LIGHT_PATH_POLLUTION, SUCCESS } = DeviceResultCode;
   const z = z_coord.toFixed(2);
@@ -205,7 +208,7 @@ function saveSuccessImage(ext: UvPrinter): void {
 
 const isKnown = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** Brings the head above the measured object, to where it prints or scans. */
+/** Lifts the measured object to the height at which it is printed or scanned. */
 export async function printZAxisLiftHeight(ext: UvPrinter, options: LiftOptions = {}): Promise<void> {
   const { speed = motionSpeedLimits.LIMIT_SPEED_1200, isPrint = true, signal } = options;
   throwIfAborted(signal, 'motion');

@@ -22,7 +22,7 @@ export interface StepMove extends AxisMove {
   distance?: number;
 }
 
-/** How the user moves the head on the native screens. Nothing of it stands before a stop. */
+/** Moves that the user orders on the native screens. A move that was ordered before a stop doesn't begin after it. */
 export class ManualMoves {
   constructor(
     private readonly ext: MovedPrinter,
@@ -33,7 +33,7 @@ export class ManualMoves {
   private async move(name: string, order: () => Promise<MotionResult>, axis?: Axis): Promise<MotionResult> {
     const { ext, control } = this;
     const { stops } = control;
-    // By the time the phone wakes, or a printer is on again, somebody may have a hand in it.
+    // When the phone wakes, or the printer is switched on again, somebody may have a hand in the printer.
     const watch = watchForLapse(ext, () => {
       control.stops++;
     });
@@ -43,14 +43,14 @@ export class ManualMoves {
       const reason = this.findBusyReason() ?? (await this.findOpenLid());
       await looking;
       const isLost = watch.find() === LINK_LOST_KEY;
-      // The finger was gone before the printer was ready.
+      // The user has lifted his finger before the printer was ready.
       if (stops !== control.stops)
         return { success: false, ...(isLost && { reason: ext.formatMsg(LINK_LOST_KEY) }) };
       if (reason) {
         ext.logInfo(`[pv220] ${name} blocked`, reason);
         return { success: false, reason };
       }
-      // The plate may come out of the printer, where another thing is put on it without a lid being opened.
+      // The plate may come out of the printer, where something else can be put on it without opening a lid.
       if (axis !== 'x' && axis !== 'z') ext.height.forget();
       return await order();
     } finally {
@@ -58,10 +58,10 @@ export class ManualMoves {
     }
   }
 
-  /** Between two steps of a cleaning the printer is at rest, and counts on where its head stands. */
+  /** Between two steps of a cleaning the printer looks idle, but relies on the place of its head. */
   private findBusyReason(): string | null {
     const { ext } = this;
-    // Its lid is not known then, and would be blamed.
+    // The lid of a disconnected printer isn't known, and would be named as the reason.
     if (ext.isDeviceDisconnected()) return ext.formatMsg(LINK_LOST_KEY);
     const wait = () => (ext.runs.isUnderWay() ? ext.formatMsg('device.pv220.task_running_wait') : null);
     return ext.resolveActionBlockReason('movePrintHead') ?? wait();
@@ -72,7 +72,7 @@ export class ManualMoves {
     return (await isLidOpen(ext)) ? ext.formatMsg('device.pv220.close_lid_before_move') : undefined;
   }
 
-  /** It is in the carriage's way, and may have been put in while the phone slept. */
+  /** The rotary attachment is in the way of the plate's carriage, and may have been put in while the phone slept. */
   private async lookForRotary(): Promise<void> {
     if (!(await readAccessories(this.ext))) void renewAccessories(this.ext);
   }
@@ -80,7 +80,7 @@ export class ManualMoves {
   step({ axis, dir, distance }: StepMove): Promise<MotionResult> {
     return this.move('stepMove', () => this.control.stepMove(axis, dir, distance), axis);
   }
-  /** Until a stop, or the end of the axis. */
+  /** Moves until a stop, or to the end of the axis. */
   start({ axis, dir }: AxisMove): Promise<MotionResult> {
     return this.move('startMove', () => this.control.startMoveToBoundary(axis, dir), axis);
   }

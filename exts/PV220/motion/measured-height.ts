@@ -4,7 +4,7 @@ import { isAsleep } from '../checks/sleeping';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 
-/** What the sensor has found of what lies under it. In mm. */
+/** What the sensor has measured of what lies under it. In mm. */
 export interface LiftHeightData {
   is_detect: boolean;
   mode: number;
@@ -12,21 +12,21 @@ export interface LiftHeightData {
   /** The top of the object. */
   z_coord: number;
   y_position: number;
-  /** How often a plate has been measured for it. */
+  /** How many places of the plate were measured. */
   heightMeasureChoice?: number;
 }
 
 const isOther = (now: unknown, before: unknown) => before !== undefined && now !== before;
 
 /**
- * The height of what lies in the printer. It is forgotten by itself as soon as something else may lie there: with an open
- * lid, another plate, a lost LAN or a sleep of the phone, in which nobody hears of either, for a print in another mode,
- * when somebody else prints on it, and when the printer falls asleep: then it need not be asked for its doors.
+ * The height of what lies in the printer. It is forgotten as soon as something else may lie there: with an open lid, another
+ * plate, a lost LAN or a sleep of the phone, which would hide either of these; for another print mode; when somebody else
+ * prints; and when the printer falls asleep, so that it need not be asked for its doors.
  */
 export class MeasuredHeight {
   private data?: LiftHeightData;
   private sleep?: SleepWatch;
-  /** What the sensor has seen is being saved. */
+  /** The sensor's picture is being saved. */
   isPictureOnItsWay = false;
 
   constructor(
@@ -34,7 +34,7 @@ export class MeasuredHeight {
   ) {
     const forgetWhen = <T>(read: () => T, isOver: (now: T, before: T) => boolean) =>
       watch(read, (now, before) => isOver(now, before as T) && this.forget(), { flush: 'sync' });
-    // A session of the app ends with an open lid, and forgets what it has measured itself.
+    // A session of the app ends when the lid is opened, and then forgets by itself what it has measured.
     forgetWhen(
       () => ext.deviceInfo.lid === true,
       (now) => now && !ext.inMeasureSession,
@@ -47,7 +47,7 @@ export class MeasuredHeight {
       () => ext.deviceInfo.localConnected,
       (now) => now === false,
     );
-    // Before a project is opened, what was measured lay flat on its plate.
+    // Without an open project, the height was measured for a flat print.
     forgetWhen(() => ext.currentModeData.mode || 'UV_PRINT', isOther);
     forgetWhen(
       () => ext.deviceInfo.currentDeviceMode === UvDeviceState.WORK_PLAY || isAsleep(ext),
@@ -62,11 +62,11 @@ export class MeasuredHeight {
   set known(data: LiftHeightData | undefined) {
     this.sleep?.end();
     this.data = data;
-    // That the link is lost shows only later.
+    // After a sleep of the phone, a lost link shows only later.
     this.sleep = data && watchForSleep(() => this.isOver && this.forget());
   }
 
-  /** Who still works with the height hears by himself of what ends it, and a roll stays. */
+  /** A run that still uses the height learns by itself what ends it, and a roll stays in place. */
   private get isOver(): boolean {
     const { runs, currentModeData } = this.ext;
     return !runs.isUnderWay() && currentModeData.mode !== 'ROLL_MATERIAL';

@@ -2,13 +2,13 @@ export type Axis = 'x' | 'y' | 'z';
 
 export type MotionFault = 'NO_AXIS_PROVIDED' | 'MOVE_RESULT_FAILED' | 'MOVE_NO_RESULT';
 
-/** A move that has failed, or of which nobody knows how it has ended. */
+/** A move that has failed, or whose outcome isn't known. */
 export class MotionError extends Error {
   override readonly name = 'MotionError';
 
   constructor(
     readonly code: MotionFault,
-    /** Nothing when it isn't about one of them. */
+    /** Null when the failure isn't about a single axis. */
     readonly axis: Axis | null,
     message: string,
   ) {
@@ -41,7 +41,7 @@ export class ScanError extends Error {
 
 const told: readonly string[] = ['message', 'msg', 'error'];
 
-/** One line for any failure. */
+/** Describes any failure in one line. */
 export function formatErrorDetail(value: unknown): string {
   if (value instanceof Error) return value.message;
   if (typeof value !== 'object' || value === null) return String(value);

@@ -1,12 +1,12 @@
 import type { UvPrinter } from '../uv-printer';
 
-/** What can be ended while it runs. */
+/** A task that can be cancelled while it runs. */
 export interface RunningTask {
   readonly isCancelled: boolean;
   readonly isDisposed: boolean;
 }
 
-/** Where the sensor's calibration is kept on the phone. */
+/** The phone's copy of the sensor's calibration. */
 export interface SensorCalibration {
   exists(): Promise<boolean>;
   loadFromBlob(blob: Blob): Promise<void>;

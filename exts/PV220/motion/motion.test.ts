@@ -18,7 +18,7 @@ afterEach(() => {
 
 const LONGEST_MS = 600_000;
 
-/** Its end, in the time that the printer takes. */
+/** The outcome of a task, after the time that the printer takes for it. */
 async function ended<T>(task: Promise<T>, ms = LONGEST_MS): Promise<T | Error> {
   const outcome = task.catch((error: Error) => error);
   await vi.advanceTimersByTimeAsync(ms);
@@ -75,7 +75,7 @@ test('a cancel and a lost link end a way at once', async () => {
   expect(await lost).toMatchObject({ code: 'MOVE_NO_RESULT' });
   expect(orders).toHaveLength(2);
 
-  // With the cloud still there, too: its last report may have been lost with the LAN.
+  // Also when the cloud is still connected: the last report may have been lost with the LAN.
   const lostWithLan = absoluteMoveAndWait(ext, { x: 5 }).catch((error) => error);
   await vi.advanceTimersByTimeAsync(10);
   ext.onConnectStatusChange(false, true);
@@ -142,7 +142,7 @@ test('how far the plate rises to the head is asked each time: another phone may 
     baseConfig.mockResolvedValueOnce({ zValueOffset });
     await ended(printZAxisLiftHeight(ext));
   }
-  // It is busy once more.
+  // The printer is busy again, so the last distance counts.
   await ended(printZAxisLiftHeight(ext));
   expect(coordinatesOf(orders)).toEqual([{ z: 44 }, { z: 42 }, { z: 42 }]);
 });

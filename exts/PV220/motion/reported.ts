@@ -10,8 +10,8 @@ import { endWithStop, haltHead, headWorkOf, LEFT_OFF_MS } from './halt-head';
 const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
 
 /**
- * Behind a step a printer may still tell of that, or look after itself. The run of another phone, which has begun while this
- * one slept, moves the head more often.
+ * After a step, the printer may still report its moves, or care for itself. More moves than this come from a run that
+ * another phone has begun while this one slept.
  */
 const MOST_STRAY_MOVES = 5;
 
@@ -27,20 +27,22 @@ export interface AwaitedReport {
   topic: PushTopic;
   ms: number;
   signal?: AbortSignal;
-  /** What the printer is at until then. Once it rests again, nobody waits for a report that was lost. */
+  /** The mode in which the printer works until then. Once it rests again, a report that was lost is no longer waited for. */
   work?: UvDeviceState;
 }
 
 /**
- * Sends an order and waits for the printer's report of its end, which may come ahead of the answer, or without one. A refused
- * order is never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
+ * Sends an order and waits for the printer's report of its end. The report may come before the answer, or without one. A
+ * refused order is never reported, so the refusal ends the wait. The report of a cancelled order may still come, and must
+ * not pass for the end of the next one.
  */
 export async function untilReported(
   ext: UvPrinter,
   { topic, ms, signal, work }: AwaitedReport,
   send: () => Promise<unknown>,
 ): Promise<PushData> {
-  // Without a signal a stop that comes meanwhile would be overtaken.
+  // After a sleep of the phone, the reports that have waited are heard first. Not without a signal: a stop that came
+  // meanwhile couldn't hold the order back.
   const waking = signal && hearWhatWaits();
   if (waking) await unlessAborted(waking, signal);
   throwIfAborted(signal, 'motion');
@@ -59,13 +61,14 @@ export async function untilReported(
   );
   const answer = (async () => send())();
   if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer, reported);
-  // A cleaning goes on behind a stop of the head.
+  // A stop of the head doesn't end a cleaning.
   if (topic !== 'CLEAN_RESULT') endWithStop(ext, reported, giveUp);
   const sent = answer.catch((error) => {
-    // Over a link that holds, the printer has most likely got it. Of most work its state doesn't tell that.
+    // If only the answer is missing, the printer has most likely got the order. For most orders its mode doesn't tell that.
     const isAtWork = work ? ext.deviceInfo.currentDeviceMode === work : error?.code === 'timeout';
     if (isNotTaken(error) || !(isReported || isAtWork)) throw error;
-    // If it hasn't, it reports nothing, and a wait that outlives its cancel would take the next order's report.
+    // If the printer has not got the order, it reports nothing. After a cancel the wait would then take the next order's
+    // report.
     if (signal) void unlessAborted(reported, signal).catch(() => setTimeout(giveUp, LEFT_OFF_MS));
   });
   const ended = Promise.all([reported, sent]).then(([push]) => push ?? {});
@@ -78,7 +81,7 @@ export async function untilReported(
   try {
     return await unlessAborted(ended, signal);
   } catch (error) {
-    // The printer may rest, and begin it only behind that.
+    // The printer may be at rest, and begin the move only after the cancel.
     if (signal?.aborted && moves.includes(topic)) headWorkOf(ext).noteStop(() => haltHead(ext, 'stopMotion'));
     throw error;
   } finally {
@@ -86,7 +89,7 @@ export async function untilReported(
   }
 }
 
-/** Why the printer says that it has failed; nothing when it hasn't. */
+/** Why the printer reports a failure. Undefined when it reports none. */
 export function reportedFault({ info }: PushData): string | undefined {
   const { code, msg } = info ?? {};
   if (code === undefined || code === null || code === 0) return undefined;

@@ -50,7 +50,7 @@ const PLANE_LENGTH = 500;
 const BESIDE_PLATE_X = 15;
 const STATIC_IMAGES = 50;
 
-/** What the sensor beside the print head sees. */
+/** Scans with the sensor beside the print head. */
 export class ScanControl {
   protected readonly log;
 
@@ -61,7 +61,7 @@ export class ScanControl {
     this.log = ext.createLogger('[pv220][control]');
   }
 
-  // A calibration or a scan can be cancelled between its steps, too.
+  // The running task, such as a calibration or a scan, which can also be cancelled between its steps.
 
   private get activeTask(): RunningTask | undefined {
     return (this.ext.activeCancellationTask as RunningTask | null) ?? undefined;
@@ -89,7 +89,7 @@ export class ScanControl {
     throw new DeviceOperationCancelledError('scan', `scan cancelled by user during ${step}`);
   }
 
-  // Ways to where it scans.
+  // Moves to the place of a scan.
 
   printHeadAbsolutePositionCtrl(
     { waitTime, ...target }: MoveTarget & { waitTime?: number },
@@ -247,7 +247,7 @@ export class ScanControl {
 
   async getScanImage(): Promise<Blob | null> {
     try {
-      // Without its picture the whole scan would have to be made again.
+      // After a single lost answer, the whole scan would have to be repeated.
       return await askUntilTold(() => this.ext.apis!.getScanImage<Blob | undefined>());
     } catch (error) {
       this.log.error('getScanImage failed', error);
@@ -259,13 +259,13 @@ export class ScanControl {
     return this.ext.isDeviceAvailable({ action });
   }
 
-  /** Answers whether the phone has a calibration of the sensor, be it an older or the usual one. */
+  /** Answers whether the phone has a calibration of the sensor, be it an older one or the default. */
   async fetchCisCalibFile(): Promise<boolean> {
     const { ext, log } = this;
     const { calibDataManager } = ext;
     if (!calibDataManager) return false;
     try {
-      // By the usual one a picture of the plate lies beside its place.
+      // Asks again if there is none: with the default, a picture of the plate would lie beside its place.
       const ask = async () => {
         const file = await ext.apis?.getCISCaliFile?.<Blob | undefined>();
         return file && !(await isCutShort(file)) ? file : undefined;

@@ -4,18 +4,18 @@ import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 import { type Halt, haltHead } from './halt-head';
 
-/** By what the printer is at, how its head is stopped. A print ends in other ways. */
+/** By mode of the printer, how its head is stopped. A print is ended in other ways. */
 const stops: Readonly<Partial<Record<string, readonly Halt[]>>> = {
   Scan: ['stopScan'],
   Motion: ['stopMotion'],
   Measure: ['cancelMeasure'],
 };
 
-/** The head moves in them, and nothing is printed. */
+/** Whether the head moves without printing anything. */
 export const isHeadAtWork = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
   Object.hasOwn(stops, deviceInfo.currentDeviceMode ?? '');
 
-/** Who has cancelled it must know that the head may still move. */
+/** The user who has cancelled must know that the head may still move. */
 export function failToStop(
   { formatMsg }: Pick<UvPrinter, 'formatMsg'>,
   key = 'device.pv220.motion_not_stopped',
@@ -24,8 +24,8 @@ export function failToStop(
 }
 
 /**
- * Answers by which road the printer has confirmed a stop, and fails when it has confirmed none. `atRest` stops what was
- * ordered and doesn't show in its state yet: older firmware knows only some of them.
+ * Answers by which road the printer has confirmed a stop. Fails when it has confirmed none. `atRest` are the stops for an
+ * idle printer, as its mode may not show yet what was ordered. Older firmware knows only some of them.
  */
 export async function stopByMode(
   ext: UvPrinter,

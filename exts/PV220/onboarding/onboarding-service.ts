@@ -16,22 +16,24 @@ export interface OnboardingDecision {
 
 const nothing: OnboardingDecision = { action: 'none', segments: [], focus: '' };
 
-/** Leads a new printer through its set-up. Only the design app does; the other one leaves it to its user. */
+/**
+ * Leads the user through the set-up of a new printer. Only the design app does that; the other one leaves it to the user.
+ */
 export class OnboardingService {
   /** The connection on which the set-up was offered. */
   private offeredOn: unknown;
 
   constructor(private readonly ext: UvPrinter) {}
 
-  /** Asked anew after each step. Fails for a printer that doesn't tell how far it is: it need not be new. */
+  /** To be asked again after each step. Fails when the printer doesn't tell how far its set-up is, as it need not be new. */
   async decide(): Promise<OnboardingDecision> {
     const { ext } = this;
     const decision = this.decideByInfo();
     if (decision.action === 'none') return decision;
-    // Another phone may have gone on with it.
+    // Another phone may have continued the set-up.
     await requireSettings(ext, { anew: true, needed: 'guideStep' });
     const next = this.decideByInfo();
-    // Ahead of the welcome's first step the ink guide looks by itself.
+    // Before a welcome this isn't needed, as its first step, the ink guide, checks it by itself.
     if (next.action === 'resume') await assertHandsMayReachIn(ext);
     return next;
   }
@@ -45,12 +47,12 @@ export class OnboardingService {
     return focus === segments[0] ? { ...nothing, action: 'welcome' } : { action: 'resume', segments, focus };
   }
 
-  /** Once on each connection, as the printer is also read anew while its set-up runs. */
+  /** Once on each connection, as the printer's settings are also read again during the set-up. */
   emitAutoStartIfNeeded(): void {
     const { ext } = this;
     const { guideStep, initCaliComplete, cisAlignCaliComplete, standbyTime } = ext.deviceInfo;
     const told = [guideStep, initCaliComplete, cisAlignCaliComplete, standbyTime];
-    // Nobody knows whether a printer is new that has not told. A new one may tell only how long it has been on.
+    // A printer that has told nothing need not be new. A new one may tell only how long it has been on.
     const isTold = told.some((value) => value !== undefined);
     if (!isTold || ext.device === this.offeredOn || ext.runs.isUnderWay()) return;
     if (this.decideByInfo().action === 'none') return;
@@ -58,11 +60,12 @@ export class OnboardingService {
     if (!ext.isMoving) return void ext.emitExtMsg('ext:onboarding:auto', {});
     const offerAnew = () => void this.offerAnew();
     afterWork(ext, offerAnew, () => ext.isMoving);
-    // The phone that has begun it may be gone. What this one has left there ends by itself.
+    // The phone that has begun the printer's mode may be gone. A mode in which this phone has left the printer ends by
+    // itself.
     if (!ext.runs.owes(ext.deviceInfo.currentDeviceMode ?? '')) offerToEndMode(ext);
   }
 
-  /** Another phone may have been at the set-up, and have come to its end. */
+  /** Another phone may have finished the set-up meanwhile. */
   private async offerAnew(): Promise<void> {
     const { ext } = this;
     this.offeredOn = undefined;

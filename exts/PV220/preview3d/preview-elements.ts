@@ -13,19 +13,19 @@ export interface PreviewElement {
   modeType: number;
   printPos: Place;
   inverted: boolean;
-  /** In the folder of the preview. */
+  /** File names in the folder of the preview. */
   files: { color: string; depth?: string; svgPath?: string };
   zOrder: number;
   inkMode: string;
-  /** Up to its top. */
+  /** The height of its top. */
   depth: number;
   edge?: { chamfer: string; widthMm: number };
-  /** How far white stays behind the edge. */
+  /** How far white ink ends before the edge. */
   shrinkMm?: number;
 }
 
 const modeTypes: Readonly<Record<PrintKind, number>> = { PLANE_PRINT: 1, TEXTURE_PRINT: 2, RELIEF_PRINT: 3 };
-/** Between the layers of an element. */
+/** The difference between the layers of an element in their order. */
 const LAYER_ORDER = 0.01;
 
 interface PreviewLayer {
@@ -33,7 +33,7 @@ interface PreviewLayer {
   repeatNum?: number;
 }
 
-/** Of a raised element the thickness counts: its bottom layer grows until that is reached. */
+/** A raised element is shown as a whole, as its thickness counts: the bottom layer grows until that is reached. */
 function layersOf(record: UvElementRecord): PreviewLayer[] {
   const { processingType, previewInkLayers, layerInkTypes, layerInkRepeatNums } = record;
   if (isRaisedKind(processingType)) return [];
@@ -41,7 +41,7 @@ function layersOf(record: UvElementRecord): PreviewLayer[] {
   return (layerInkTypes ?? []).map((inkType, at) => ({ inkType, repeatNum: layerInkRepeatNums?.[at] }));
 }
 
-/** Fluorescent gloss has letters of its own. */
+/** Fluorescent gloss has its own letters. */
 const inkModeOf = (inks: readonly string[], gloss?: string) =>
   inkModeText(inksWithGloss(inks, gloss as GlossType | undefined));
 

@@ -14,7 +14,7 @@ export type Preview3dErrorCode = (typeof Preview3dErrorCode)[keyof typeof Previe
 export interface Preview3dRequest {
   vyxPath: string;
   canvasId: string;
-  /** All when absent. */
+  /** Without them, all elements are drawn. */
   elementIds?: string[];
 }
 
@@ -30,12 +30,12 @@ const failed = (code: Preview3dErrorCode, msg?: string): Preview3dAnswer => ({
   ...(msg && { msg }),
 });
 
-/** One that is being made, for all who have asked for it. */
+/** A preview that is being made, for all who have asked for it. */
 interface Look {
-  /** The last one: the project may have changed since. */
+  /** The last request, as the project may have changed since the first one. */
   request: Preview3dRequest;
   run: AbortController;
-  /** Its own until its end: the other one is still shown. */
+  /** The preview has its own folder until it is ready, as the one before is still shown. */
   folder?: string;
   answer?: Promise<Preview3dAnswer>;
 }
@@ -46,7 +46,10 @@ export class Preview3dService {
 
   constructor(private readonly ext: PreviewedPrinter) {}
 
-  /** Nobody tells when its user has left. So it makes room for a print, and is made once for who comes back. */
+  /**
+   * Nothing tells when the user has left the preview. So it makes room for a print, and a user who comes back gets the
+   * preview that is already being made.
+   */
   prepare(request: Preview3dRequest): Promise<Preview3dAnswer> {
     const { vyxPath, canvasId, elementIds = [] } = request;
     if (!vyxPath || !canvasId) {
@@ -90,7 +93,7 @@ export class Preview3dService {
       await ext.updateCurrentModeData();
       return await this.draw(look, elementIds);
     } finally {
-      // A print that starts next is still the one that was prepared.
+      // A print that starts next must still be the one that was prepared.
       if (prepared.vyxFilePath) {
         const isLeft = ext.canvasId !== canvasId;
         Object.assign(ext, { ...prepared, currentModeData, ...(isLeft && { canvasId: ext.canvasId }) });

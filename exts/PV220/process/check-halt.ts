@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { failToStop, isHeadAtWork } from '../motion/stop-by-mode';
 import type { PrintingPrinter } from '../queue/printing-parts';
 
-/** Ends what the checks ahead of a print have the printer do, such as measuring what lies on the plate. */
+/** Ends what the checks before a print have the printer do, such as measuring what lies on the plate. */
 export class CheckHalt {
   private running?: Promise<void>;
   private isOpen = false;
@@ -13,7 +13,7 @@ export class CheckHalt {
     private readonly logger: Logger,
   ) {}
 
-  /** As soon as the user has cancelled the print. */
+  /** To be called as soon as the user has cancelled the print. */
   begin(): void {
     if (this.running) return;
     this.isOpen = isHeadAtWork(this.ext) || this.ext.runs.isUnderWay();
@@ -24,7 +24,7 @@ export class CheckHalt {
     this.running.catch((error) => this.logger.error('cancel of the checks', failureRecord(error)));
   }
 
-  /** Fails unless the printer has confirmed it. Who asks again has it told again. */
+  /** Fails unless the printer has confirmed the stop. Each further call sends the stop again. */
   async settle(): Promise<void> {
     if (this.isOpen) this.begin();
     await this.running;

@@ -1,7 +1,7 @@
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { HeadProtectPlan } from '../checks/precheck-notes';
 
-/** The printer cares for its heads ahead of a print that the user has let begin all the same. */
+/** The printer cares for its heads before a print that the user has started in spite of a refusal. */
 export interface HeadProtectPending {
   active: boolean;
   /** Milliseconds since 1970. */
@@ -26,7 +26,7 @@ export function startHeadProtectPending(ext: Printer, plan: HeadProtectPlan | nu
   ext.updateReactiveData(FIELD, { active: true, startedAt: Date.now(), taskId: '', plan });
 }
 
-/** From now on it ends with the task. */
+/** From now on this state ends with the task. */
 export function tieHeadProtectPending(ext: Printer, taskId: string): void {
   const pending = headProtectPending(ext);
   if (pending.active) ext.updateReactiveData(FIELD, { ...pending, taskId });

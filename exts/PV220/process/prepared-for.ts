@@ -1,6 +1,6 @@
-/** The printer for which a job was prepared last: all of them share one folder for it. */
+/** The printer for which the last job was prepared, as all printers share one folder for that. */
 let owner: object | undefined;
-/** The design that lies open, or a job that goes on after a power loss. */
+/** What the job was made from: the open design, or a job that is continued after a power loss. */
 export type PreparedOrigin = 'design' | 'interrupted';
 let madeOf: PreparedOrigin = 'design';
 
@@ -9,7 +9,7 @@ export function claimPreparedJob(printer: object, origin: PreparedOrigin = 'desi
   madeOf = origin;
 }
 
-/** Its user has gone: no printer gets it. */
+/** To be called when the user has left the printer: then no printer gets the job. */
 export const disownPreparedJob = (): void => claimPreparedJob({});
 
 export const isPreparedForAnother = (printer: object, origin: PreparedOrigin) =>

@@ -17,7 +17,7 @@ const codes: Readonly<Record<string, number>> = {
   detectHeadTemp: START_CODE_HEAD_TEMP_LOW,
 };
 
-/** With the plan by which the user can have the heads made ready. */
+/** Also answers the plan by which the user can have the heads made ready. */
 export function normalizeStartTaskError(
   ext: PrintingPrinter,
   error: unknown,

@@ -10,13 +10,13 @@ const TAG = '[PV220 任务归属]';
 /** The tasks that this app has created on one printer, and that have not ended. */
 export class TaskLedger {
   /**
-   * By task the printer's instance id. Before it is known which printer the extension is for, the earlier tasks of all
-   * of them are read.
+   * By task, the instance id of its printer. Until it is known which printer the extension is for, the earlier tasks of all
+   * printers are read.
    */
   private readonly tasks = new Map<string, string>();
   /** Settles once the tasks of earlier starts of the app are known. */
   readonly isRead: Promise<void>;
-  /** The phone could not tell the earlier tasks: one that is not here may be this app's all the same. */
+  /** The phone could not tell the earlier tasks, so a task that is missing here may still be this app's. */
   isIncomplete = false;
   private lastBlockedForeignTaskId: string | null = null;
 
@@ -57,7 +57,7 @@ export class TaskLedger {
     this.tasks.delete(taskId);
   }
 
-  /** Its end was told by the queue alone, which nobody else writes down. */
+  /** Only the queue has told the end of this task, so nothing else removes its record. */
   forget(taskId: string): void {
     this.remove(taskId);
     changeTasksQuietly(() => BaseProcessManager.getTaskStore().delete(taskId));

@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
 
-/** What the printer sends by itself, over the LAN or through the cloud. */
+/** What the printer reports by itself, over the LAN or through the cloud. */
 export interface PushFrame {
   url?: string;
   method?: string;
@@ -18,7 +18,7 @@ const isPlain = (value: unknown): value is Fields => isRecord(value) && !Array.i
 const isPath = (key: string) => key.startsWith('/');
 const isByTopic = (value: unknown): value is Fields => isPlain(value) && Object.keys(value).some(isPath);
 
-/** The cloud wraps what the printer says in further envelopes. */
+/** The cloud wraps the printer's report in further envelopes. */
 function unwrap(payload: unknown): unknown {
   let value = payload;
   for (let depth = 0; depth < MAX_DEPTH; depth++) {

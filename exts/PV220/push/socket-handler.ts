@@ -4,18 +4,18 @@ import type { PushData, PushSource, UvPrinter } from '../uv-printer';
 import { expandDeviceMqttFrame, normaliseTopicUrl, type PushFrame } from './expand-frame';
 import { logPushHandler } from './trace';
 
-/** Takes in one topic. */
+/** Handles the reports under one topic. */
 export type PushHandler<E = UvPrinter> = (ext: E, data: PushData) => unknown;
 export type PushHandlers<E = UvPrinter> = Readonly<Partial<Record<PushTopic, PushHandler<E>>>>;
 
-/** Brings what the printer says by itself to whom it concerns, and to who waits for it. */
+/** Passes the printer's reports on to their handlers, and to code that waits for them. */
 export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSource {
   private readonly waits: TopicWaits<PushTopic, PushData>;
   private readonly mqttRoutes: ReadonlyMap<string, PushTopic>;
 
   constructor(
     private readonly ext: E,
-    /** The topics without one only serve those who wait. */
+    /** Topics without a handler only serve code that waits for them. */
     private readonly handlers: PushHandlers<E>,
   ) {
     const topics = Object.entries(SOCKET_MESSAGE_URL_MAP) as [PushTopic, string][];
@@ -27,7 +27,10 @@ export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSou
     return this.waits.waitForSocketEvent(topic, ms, signal);
   }
 
-  /** Reports were lost with the LAN before anybody noticed. A cleaning goes on, and tells its end through the cloud. */
+  /**
+   * Ends the waits, as reports may have got lost with the LAN before that was noticed. A cleaning can be kept: it goes on,
+   * and its end is reported through the cloud.
+   */
   onLocalLost(isCleaningKept: boolean): void {
     this.waits.failAll('the LAN is lost', isCleaningKept ? ['CLEAN_RESULT'] : []);
   }
@@ -51,7 +54,7 @@ export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSou
     }
   }
 
-  /** What fails here must not keep the next topic from being heard. */
+  /** A failure here must not keep the next topic from being handled. */
   private async take(topic: PushTopic, data: PushData): Promise<void> {
     const handler = this.handlers[topic];
     try {
@@ -62,7 +65,7 @@ export class UvSocketHandler<E extends UvPrinter = UvPrinter> implements PushSou
     }
   }
 
-  /** For handlers whose topic is also waited for. */
+  /** To be called by handlers whose topic is also waited for. */
   resolve(topic: PushTopic, data: PushData): void {
     logPushHandler(this.ext, topic, data);
     this.waits.serve(topic, data);

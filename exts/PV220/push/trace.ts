@@ -4,7 +4,7 @@ export function logPushHandler(ext: Logging, handler: string, data: unknown): vo
   ext.logInfo('deviceMqtt handler', handler, data);
 }
 
-/** Which way a handler has taken. */
+/** Logs which way a handler has taken. */
 export function logPushBranch(ext: Logging, handler: string, detail: object): void {
   ext.logInfo('deviceMqtt handler', 'debug', handler, detail);
 }
@@ -18,7 +18,7 @@ function textOf(value: unknown): string {
   }
 }
 
-/** How the status that pages show came about. */
+/** Logs how the status that pages show came about. */
 export function traceStatus(
   ext: Logging,
   source: string,

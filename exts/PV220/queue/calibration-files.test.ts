@@ -43,7 +43,7 @@ test('a printer that does not answer prints by its own calibration, not by that 
   const used = () =>
     ['wave.txt', 'printerCali.json'].map((name) => files.get(`/app/PV220/calibration/${name}`));
   const values = '/app/PV220/calibration/printerCaliValue.json';
-  // The phone has lost its power when it kept them.
+  // The phone has lost its power while it wrote them.
   files.set(values, '{"hea');
   await ensure('A', 'of A');
   expect(JSON.parse(String(files.get(values)))).toEqual(loadPrinterCaliValue());
@@ -67,7 +67,7 @@ test('a printer that does not answer prints by its own calibration, not by that 
   expect(used()).toEqual([undefined, undefined]);
   await ensure('D', 'of D', 1, () => new Blob());
   expect(used()).toEqual(['"of D"', '"of D"']);
-  // The app has ended while it kept the printer's.
+  // The app has ended while it stored the printer's calibration.
   files.set('/app/PV220/calibration/A/printerCali.json', '"ne');
   await ensure('A');
   expect(used()).toEqual(['"new"', undefined]);
@@ -84,7 +84,7 @@ test('a printer that does not answer prints by its own calibration, not by that 
   await ensure('E');
   expect(used()).toEqual(['"of E"', '"new"']);
   await ensure('B', 'of B');
-  // The phone is full, and calls them written all the same.
+  // The phone is full, but reports each write as done.
   for (const name of ['write', 'writeJSON'] as const) vi.spyOn(fileHelper, name).mockResolvedValue(files);
   await ensure('A', 'of A');
   expect(used()).toEqual([undefined, undefined]);

@@ -15,13 +15,13 @@ import { defaultPrinterCali, loadPrinterCaliValue } from '../model/printer-calib
 import type { UvPrinter } from '../uv-printer';
 import { calibrationFile } from './task-folders';
 
-/** "YYYY-MM-DD HH:mm:ss.SSS" at this place. */
+/** The local time as "YYYY-MM-DD HH:mm:ss.SSS". */
 function localTime(now = new Date()): string {
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
   return local.toISOString().slice(0, -1).replace('T', ' ');
 }
 
-/** A file of the printer's; nothing for an empty one. */
+/** A file from the printer; undefined when it is empty. */
 async function download(
   ext: UvPrinter,
   request: 'getPrinterCaliFile' | 'getWaveFile',
@@ -35,21 +35,26 @@ async function download(
 const ownPrinterCali = (ext: UvPrinter) =>
   calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.printerCali}`);
 
-/** Belongs beside a new calibration: the next job takes the kept one when the printer doesn't answer. */
+/** To be called with each new calibration: the next job uses this copy when the printer doesn't answer. */
 export function keepPrinterCali(ext: UvPrinter, content: ArrayBuffer): Promise<unknown> {
   const files = filesOf(ext);
   const path = ownPrinterCali(ext);
   return writeWhole(files, path, () => files.writeData(path, content));
 }
 
-/** For a printer that has lost its own. The usual one, as it is kept of a printer that never had any, is none. */
+/**
+ * For a printer that has lost its calibration. The default one doesn't count, which is kept for a printer that never had
+ * any.
+ */
 export async function readKeptPrinterCali(ext: UvPrinter): Promise<PlainRecord | undefined> {
   const kept = await readCopy(filesOf(ext), ownPrinterCali(ext));
   const { updateTime, sku } = kept ?? {};
   return isSameData(kept, { ...defaultPrinterCali(), updateTime, sku }) ? undefined : kept;
 }
 
-/** A print by another printer's calibration, or by none, comes out shifted: each one's last is kept. */
+/**
+ * With another printer's calibration, or without any, a print comes out shifted. So the last one of each printer is kept.
+ */
 export async function ensurePrinterCali(ext: UvPrinter, logger: Logger, signal: AbortSignal): Promise<void> {
   const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
   await writePrinterCalibration({
@@ -65,7 +70,7 @@ export async function ensurePrinterCali(ext: UvPrinter, logger: Logger, signal: 
   });
 }
 
-/** Written once: developers change it on the phone. */
+/** Written only once, as developers change this file on the phone. */
 export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
   const path = calibrationFile(ext, uvFiles.printerCaliValue);
   const files = filesOf(ext);
@@ -73,7 +78,10 @@ export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
   await writeWhole(files, path, () => files.writeJSON(path, loadPrinterCaliValue()));
 }
 
-/** By what its heads are driven. Without an answer its last one counts: meanwhile another printer's may lie there. */
+/**
+ * The file by which the printer's heads are driven. When the printer doesn't answer, its own last copy is used, as the file
+ * of another printer may lie there.
+ */
 export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: AbortSignal): Promise<void> {
   const files = filesOf(ext);
   const path = calibrationFile(ext, uvFiles.wave);
@@ -85,14 +93,14 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: Abo
   });
   if (file) {
     await askTwice(() => writeAnew(ext, path, () => files.write(path, file)));
-    // Nothing tells half of it, as an ended app would leave it, from the whole.
+    // Nothing would tell a half-written copy, as an app that ends may leave it, from a whole one.
     await askTwice(() => replaceWhole(files, own, (part) => files.write(part, file)));
   } else if (await files.exists(own).catch(() => false))
     await askTwice(() => writeAnew(ext, path, () => files.copy(own, path)));
   else await files.removeSync(path);
 }
 
-/** Never fails: the printer has its own of each. The next print waits for it, also behind a cancel. */
+/** Never fails, as the printer has its own copy of each file. The next print waits for this, also after a cancel. */
 export async function ensureCalibrationFiles(
   ext: UvPrinter,
   logger: Logger,

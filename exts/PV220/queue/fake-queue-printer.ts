@@ -14,10 +14,10 @@ import { TaskQueue } from './task-queue';
 const ROOT = '/app/PV220';
 const modes: Partial<Record<string, string>> = { PRINTING: 'WorkPlay', PAUSED: 'WorkPause' };
 
-/** One for all printers; a new start of the app has one of its own. */
+/** One queue for all printers. Each start of the app has a new one. */
 let runs = new AsyncQueue();
 
-/** By their full paths. */
+/** Files by their full paths. */
 function fakeFiles(files: Map<string, unknown>) {
   const below = (path: string) =>
     [...files.keys()].filter((name) => name === path || name.startsWith(`${path}/`));
@@ -48,7 +48,7 @@ function fakeFiles(files: Map<string, unknown>) {
   };
 }
 
-/** A printer that keeps tasks, and the phone's part in their way there. Any step can be held up. */
+/** A printer with a queue of tasks, and the phone's part in sending them. Any step can be held up. */
 export function createQueuePrinter() {
   const files = new Map<string, unknown>([
     [`${ROOT}/preview/prn_param.json`, { processingMode: 'ROLL_MATERIAL', public: {} }],
@@ -149,7 +149,7 @@ export function createQueuePrinter() {
   };
   Object.assign(ext, {
     ...{ apis, processing, basePath: '/app', previewPath: `${ROOT}/preview` },
-    // Elsewhere no print waits behind another one.
+    // In other modes, no print waits for the one before it.
     currentModeData: { mode: 'ROLL_MATERIAL' },
     shownPrint: new ShownPrint(ext),
     modeWatch: new ModeWatch(),
@@ -173,7 +173,7 @@ export function createQueuePrinter() {
   });
   ext.deviceInfo = { connected: true, snCode: 'SN1' };
   ext.connected = true;
-  /** The app begins anew beside the printer. What it waited for before does not come any more. */
+  /** Restarts the app beside the printer. What the app waited for before never comes. */
   const startApp = () => {
     held.clear();
     runs = new AsyncQueue();
@@ -187,7 +187,7 @@ export function createQueuePrinter() {
 
   return {
     ...{ ext, printer, tasks, history, steps, files, statuses, slice, add, end, startApp },
-    /** Once. */
+    /** Refuses the step once. */
     refuse: (name: string) => void refused.add(name),
     /** Holds the step until the result is called. */
     hold(name: string): () => void {

@@ -16,7 +16,7 @@ function innerPath(name: unknown): string | undefined {
   return parts.some((part) => ['', '.', '..'].includes(part)) ? undefined : parts.join('/');
 }
 
-/** Of flat elements the printer takes the sliced layers; the pictures that they were made of are large. */
+/** For flat elements, the printer uses the sliced layers. The pictures from which those were made are large. */
 export async function removeFlatPictures(files: PrinterFiles, folder: string): Promise<string[]> {
   const { uv } = await files.read2JSON<{ uv?: { elements?: PreparedElement[] } }>(
     `${folder}/${uvFiles.prnParam}`,

@@ -17,28 +17,28 @@ interface Halt {
   request: DeviceRequest;
   taskId: string;
   becomes: MachineState;
-  /** By these the printer shows that it has not done it. */
+  /** The tasks and modes that show that the printer has not obeyed. */
   isUndone(task: UvTask): boolean;
   undoneModes: readonly unknown[];
 }
 
 const PRINTING_MODES = [UvDeviceState.WORK_READY, UvDeviceState.WORK_PLAY];
 
-/** It makes ready for a task before it tells that it prints it. */
+/** The printer prepares a task before it reports that it is printing. */
 const isAtWork = ({ index, status = '' }: UvTask) =>
   status === 'PRINTING' || (index === PROCESSING_INDEX && ['TRANSFERRING', 'WAIT_PRINT'].includes(status));
 
-/** What is paused or waits can still be printed. */
+/** A paused or waiting task can still be printed. */
 export const isKept = ({ status }: UvTask) => {
   const stage = mapDeviceTaskStatus(status, false);
   return !stage || !terminalTaskStatuses.includes(stage);
 };
 
-/** Also while the printer rests between two steps of it, and then says that it is idle. */
+/** Also while the printer rests between two steps of the print, and reports that it is idle. */
 export const isUnderWay = (task: UvTask) =>
   isKept(task) && (task.index === PROCESSING_INDEX || ['PRINTING', 'DRYING'].includes(task.status ?? ''));
 
-/** Of a printer that does not tell its queue, by what it reports of itself behind the order. */
+/** If the printer doesn't tell its queue, the outcome is judged by what it has reported since the order. */
 async function findOutcome(
   ext: UvPrinter,
   { taskId, becomes, isUndone, undoneModes }: Halt,
@@ -55,20 +55,20 @@ async function findOutcome(
       taskId === ext.endedTaskId ||
       readHistory(queue).some(isMeant) ||
       tasks.some(({ id, index }) => id && index === PROCESSING_INDEX);
-    // At a rest it may refuse to be stopped, and then it goes on.
+    // While it rests, the printer may refuse the stop, and then go on.
     const isResting = task && currentDeviceMode === UvDeviceState.IDLE && isUnderWay(task);
     if (task && isUndone(task)) return isResting ? 'resting' : 'ignored';
     if (task || isOver) return 'obeyed';
     const isPrinting = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
-    // A paused one stays in the queue.
+    // A paused print would still be in the queue.
     const isHidden =
       becomes === 'PAUSE_PROCESS' ? currentDeviceMode !== UvDeviceState.WORK_PAUSE : isPrinting;
     if (isHidden) askState(ext);
     return isHidden ? 'resting' : 'obeyed';
   }
-  // One that is idle has paused nothing: it may rest between two steps.
+  // An idle printer has not paused anything: it may only rest between two steps.
   const isRestUnclear = becomes === 'PAUSE_PROCESS' && currentDeviceMode === UvDeviceState.IDLE;
-  // A lost printer is at nothing that anybody knows, whatever it has told before.
+  // The mode is empty when the link is lost. Then nobody knows what the printer does, whatever it has reported before.
   if (currentDeviceMode && !isRestUnclear && ext.modeWatch.reports > reportsBefore) {
     const isUndoneYet = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
     return isUndoneYet ? 'ignored' : 'obeyed';
@@ -77,22 +77,25 @@ async function findOutcome(
   return 'untold';
 }
 
-/** Also through the cloud while the LAN keeps silent: who stands beside the printer can't wait for that to show. */
+/**
+ * Sends the order also through the cloud while the LAN is silent: a user beside the printer can't wait until the loss of the
+ * LAN shows.
+ */
 async function halt(ext: UvPrinter, order: Halt): Promise<void> {
   const { name, request, taskId, becomes } = order;
   const { reports } = ext.modeWatch;
   try {
     const ask = () => askByEveryRoad(ext, name, request);
     const cancel = () => ask().catch((error) => assertGivenUp(error, () => findOutcome(ext, order, reports)));
-    // A pause names no task: sent again, it could hold the next one.
+    // A pause names no task. If it was sent again, it could pause the next one.
     const road = await (becomes === 'CANCEL_PROCESS' ? tellUntilAnswered(cancel) : ask());
     await assertLeftOff(async () => {
       const outcome = await findOutcome(ext, order, reports);
-      // While it makes ready it takes no notice of a pause.
+      // While it prepares a print, the printer ignores a pause, so the pause is sent again.
       if (outcome === 'ignored' || outcome === 'resting') ask().catch(() => undefined);
       return outcome;
     });
-    // Its own report comes by the silent one.
+    // After an answer through the cloud the LAN is silent, and can't bring the printer's own report.
     if (road === 'cloud') ext.shownPrint.halted(taskId, becomes);
   } catch (error) {
     throw orderFailure(error);

@@ -7,10 +7,10 @@ import type { PrintingPrinter } from './printing-parts';
 import type { TaskOverrides } from './task-queue';
 import type { UvTask } from './uv-task';
 
-/** What the printer knows of a job that a power loss has cut off. Without an id there is none. */
+/** What the printer knows about a job that was interrupted by a power loss. Without an id there is none. */
 export interface PowerDownRecord {
   id?: string;
-  /** The pass at which it stopped, and how far that one had got. */
+  /** The pass at which the print stopped, and how far that pass had got. */
   powerDownPass?: number;
   powerDownFinishDotCurPass?: number;
 }
@@ -55,7 +55,7 @@ export interface PrintParameters {
 
 const parametersIn = (folder: string) => `${folder}/${uvFiles.prnParam}`;
 
-/** The printer goes on from there. */
+/** Tells the printer where it has to continue. */
 export async function writeContinuation(
   files: PrinterFiles,
   folder: string,
@@ -75,7 +75,7 @@ const known = (fields: Record<string, unknown>) =>
 
 const nameOf = (path = '') => path.slice(path.lastIndexOf('/') + 1);
 
-/** The job takes the place of the open project, which is another one, or none after a new start of the app. */
+/** Puts the interrupted job in place of the open project, which is another one, or none after a restart of the app. */
 export function takeUpJob(ext: PrintingPrinter, parameters: PrintParameters, task?: UvTask): void {
   const { public: common, printDataPara: print = {}, uv, dtf } = parameters;
   const { x, y } = print.precision ?? {};
@@ -112,6 +112,6 @@ export function takeUpJob(ext: PrintingPrinter, parameters: PrintParameters, tas
   };
 }
 
-/** As the new task is called and counted. */
+/** What the new task takes over from the interrupted one. */
 export const fieldsOf = ({ name, printNum, processingMode, autoCutMode, headType }: UvTask): TaskOverrides =>
   known({ name, printNum, processingMode, autoCutMode, headType });

@@ -2,10 +2,10 @@ import { offerToEndWaiting } from '../../printer-core/left-waiting';
 import type { UvPrinter } from '../uv-printer';
 import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
-/** The printer begins with no other print while it waits for what another phone was to send. */
+/** Offers to end a task whose data another phone has not sent: the printer begins no other print while it waits for them. */
 export function offerToEndUnsent(ext: UvPrinter): void {
   const { taskQueue, processManager } = ext;
-  // One that it makes ready is told as unsent, too.
+  // A task that the printer is preparing is also listed as not sent.
   const isLeft = ({ id, index, status }: UvTask) =>
     status === 'TRANSFERRING' &&
     index !== PROCESSING_INDEX &&

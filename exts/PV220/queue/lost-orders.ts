@@ -9,16 +9,16 @@ interface TaskOrder {
   id: string;
   name: string;
   estimateTime: unknown;
-  /** The tasks that it had before. */
+  /** The tasks that the printer had before. */
   known: readonly string[];
   /** Milliseconds since 1970. */
   since?: number;
 }
 
-/** The longest that an order is on its way to the printer. */
+/** The longest time that an order is on its way to the printer. */
 const LATE_MS = 60_000;
 
-/** One for which the printer makes ready is told as unsent, too, but somebody has sent it. */
+/** A task that the printer is preparing is also listed as not sent, but somebody has sent it. */
 const isMadeOf = ({ name, estimateTime, known }: TaskOrder, task: UvTask) =>
   task.status === 'TRANSFERRING' &&
   task.index !== PROCESSING_INDEX &&
@@ -27,12 +27,12 @@ const isMadeOf = ({ name, estimateTime, known }: TaskOrder, task: UvTask) =>
   task.estimateTime === estimateTime;
 
 /**
- * Orders of which this app has not heard, perhaps because it ended meanwhile, whether the printer has made a task of them.
- * Nobody sends such a task what it waits for.
+ * Orders whose answer has not reached this app, perhaps because it ended meanwhile. If the printer has made a task of such
+ * an order, nobody sends the data for which the task waits.
  */
 export class LostOrders {
   private readonly orders: StoredRecords<TaskOrder>;
-  /** Their answers may still come. */
+  /** Orders whose answer may still come. */
   private readonly waiting = new Set<string>();
 
   constructor(private readonly ext: UvPrinter) {
@@ -54,7 +54,7 @@ export class LostOrders {
     return id;
   }
 
-  /** Its task, if the printer has one in its queue. */
+  /** The task that the printer has made of an order, if it is in the queue. */
   find(id: string, tasks: readonly UvTask[]): UvTask | undefined {
     const order = this.orders.all.find((one) => one.id === id);
     return order && this.foreign(tasks).find((task) => isMadeOf(order, task));
@@ -65,12 +65,12 @@ export class LostOrders {
     this.orders.remove(id);
   }
 
-  /** From now on its task is to be given up. */
+  /** From now on, the task of this order is to be given up. */
   lose(id: string): void {
     this.waiting.delete(id);
   }
 
-  /** Takes the tasks of lost orders out of a queue that was read. The printer may make them later still. */
+  /** Finds the tasks of lost orders in a queue that was read. The printer may also make such a task later. */
   takeTasks(tasks: readonly UvTask[]): UvTask[] {
     const taken: UvTask[] = [];
     for (const order of this.lost) {
@@ -83,7 +83,7 @@ export class LostOrders {
     return taken;
   }
 
-  /** It may be that of the order whose answer is on its way. */
+  /** The task may belong to an order whose answer is still on its way. */
   private isAwaited(task: UvTask): boolean {
     return this.orders.all.some((order) => this.waiting.has(order.id) && isMadeOf(order, task));
   }

@@ -133,7 +133,7 @@ test.each([
     printer.isReachable = false;
     for (const id of [taskId!, 'other'])
       await expect(ext.processManager.cancel(id)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
-    // Heard again for a moment, the printer refuses it.
+    // The printer is reached again for a moment, but refuses the cancel.
     printer.isReachable = true;
     refuse('cancelTask');
     await ext.taskQueue.readTasks();
@@ -158,7 +158,7 @@ test('a print goes on being this phone’s when another printer of the model is 
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(statuses).toContain('success'));
   print();
-  // The extension is there before it is known for which printer.
+  // The extension exists before it knows its printer.
   ext.deviceInfo = { snCode: '' };
   startApp();
   ext.deviceInfo = { snCode: 'SN2' };
@@ -208,7 +208,7 @@ test('a print that is sent once more is packed with its own printer’s calibrat
   });
   await vi.waitFor(() => expect(other.steps).toContain('prepareRipSourceZip'));
   await sleep(20);
-  // The phone packs what lies in the folder that both share.
+  // The phone packs what lies in the folder that both printers share.
   expect(other.steps).not.toContain('getWaveFile');
   release();
   expect(await Promise.all(sources)).toMatchObject([{ code: 0 }, { code: 0 }]);

@@ -8,7 +8,9 @@ import type { UvPrinter } from '../uv-printer';
 
 type Keeper = Pick<UvPrinter, 'deviceInfo' | 'instanceId' | 'storage' | 'logWarn'>;
 
-/** An opened lid may have it pause ahead of a print, too. */
+/**
+ * Modes in which a print has begun. A pause doesn't tell that, as an opened lid may have the printer pause before a print.
+ */
 const begunModes: readonly unknown[] = [UvDeviceState.WORK_PLAY, UvDeviceState.WORK_DRYING];
 
 /** Notes whether something else may have come to lie in the printer: the lid is or was open, or the plate is another one. */
@@ -29,15 +31,15 @@ export function watchPlate(ext: Pick<UvPrinter, 'deviceInfo'>, isTouched = false
   return plate;
 }
 
-/** The result answers whether another plate has been put in since. */
+/** The result answers whether another plate has been put in since this call. */
 export function notePlate(ext: Pick<UvPrinter, 'deviceInfo'>): () => boolean {
   const { pallet } = readBed(ext);
   return () => differs(pallet, readBed(ext).pallet);
 }
 
-/** Watches for what is done in the printer between the order of a print and its begin. */
+/** Watches what is done in the printer between the order of a print and its beginning. */
 export class PlateAhead {
-  /** Another plate may be put in while the link is lost or the app is closed. */
+  /** Stored, as another plate may be put in while the link is lost or the app is closed. */
   private readonly kept: StoredRecords<Bed & { id: string }>;
 
   constructor(private readonly ext: Keeper) {
@@ -50,8 +52,8 @@ export class PlateAhead {
   }
 
   /**
-   * Until the printer has begun with what it was sent, which it may long make ready, or the link is lost. Calls back with
-   * true when the lid is opened before, or the plate exchanged. `isAgain` goes on with it behind a lost link.
+   * Watches until the printer has begun the print, which it may prepare for long, or the link is lost. Calls back with true
+   * when the lid is opened or the plate is exchanged before that. `isAgain` continues the watch after a lost link.
    */
   watch(id: string, onOver: (isOpened: boolean) => void, isAgain = false): void {
     if (!isAgain) this.keep({ id });
@@ -85,13 +87,13 @@ export class PlateAhead {
   }
 }
 
-/** What lies in the printer, as far as it has told that. */
+/** What lies in the printer, as far as the printer has told that. */
 interface Bed {
   pallet?: PalletKind;
   hasRotary?: boolean;
 }
 
-/** What the printer has not told is no other. */
+/** A value that the printer has not told doesn't count as a change. */
 const differs = <T>(was?: T, is?: T) => was !== undefined && is !== undefined && was !== is;
 
 function readBed({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): Bed {
@@ -104,8 +106,8 @@ function readBed({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): Bed {
 }
 
 /**
- * Answers whether another plate lies there than when a print was last at work, or the rotary attachment was put in or
- * taken out: its heads would strike what is higher. A paused print may outlast the app.
+ * Notes the plate while a print is at work. The result answers whether another plate is there now, or the rotary attachment
+ * was put in or taken out: the heads would strike what is higher. This is stored, as a paused print may outlast the app.
  */
 export function watchPrintedPlate(ext: Keeper): (taskId: string) => boolean {
   const printed = new StoredRecords<Bed & { id: string }>(ext, 'printedPlate');
@@ -116,7 +118,7 @@ export function watchPrintedPlate(ext: Keeper): (taskId: string) => boolean {
       const [last] = printed.all;
       const before = last?.id === taskId ? last : undefined;
       const now = { ...before, ...readBed(ext), id: taskId };
-      // Unplugged while it turns, the attachment still lies there.
+      // An attachment that is unplugged while it turns still lies in the printer.
       if (before?.hasRotary) now.hasRotary = true;
       if (isSameData(now, before)) return;
       if (last) printed.remove(last.id);

@@ -38,17 +38,17 @@ export interface ResumeStart {
 
 const NOT_STARTED: ResumeStart = { started: false, reason: '', taskId: '' };
 
-/** Offers a job that a power loss has cut off, and prints what is left of it. */
+/** Offers a job that was interrupted by a power loss, and prints the rest of it. */
 export class PowerDownResume {
   /** What the new task takes over from the old one. */
   taskFields: TaskOverrides = {};
-  /** Also while the printer is still asked whether the job can go on. */
+  /** Also true while the printer is being asked whether the job can go on. */
   isStarting = false;
   private notifiedResumeId: string | null = null;
   private pendingPowerDownInfo: PowerDownRecord | null = null;
-  /** What the page shows on which the user decides. By now another job may have been cut off. */
+  /** The job on the page where the user decides. By now, another job may have been interrupted. */
   private shown?: PowerDownRecord;
-  /** The last check met a print on its way. */
+  /** The last check has put the offer off, as a print was on its way. */
   private isPutOff = false;
 
   constructor(
@@ -60,25 +60,25 @@ export class PowerDownResume {
     return taskFolder(this.ext, 'resume', id);
   }
 
-  /** Of one empty answer the job would not be offered, and the next print makes the printer forget it. */
+  /** Asks again if the answer is empty: with the next print, the printer forgets a job that was not offered. */
   private ask(): Promise<PowerDownRecord | undefined> {
     return askAgainIfEmpty(() => this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>());
   }
 
   private async findTask(id: string | undefined): Promise<UvTask | undefined> {
     await this.queue.updateTaskData();
-    // The answer may have got lost.
+    // The answer may have got lost, so the queue is read once more.
     if (!this.queue.findKnownTask(id)) await this.queue.updateTaskData();
     return this.queue.findKnownTask(id);
   }
 
-  /** Tells the native screens once of each job that can go on from this phone. Connecting and opening ask at once. */
+  /** Tells the native screens once of each job that can go on here. Connecting and opening call it at the same time. */
   readonly check = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     const trace = traceResume(ext, 'phase:checkResume');
     trace('step:enter', { instanceId: ext.instanceId, active: ext.appContext.instanceId });
     if (isOtherCurrent(ext)) return trace('step:skip', 'reason:otherActiveInstance');
-    // Until the next connection nobody asks again. A printer that has only just got its power may refuse at first.
+    // A printer that has only just got its power back may refuse at first, and nobody asks again before the next connection.
     const asked = askPatiently(
       () => this.ask(),
       () => !ext.isDeviceDisconnected(),
@@ -89,9 +89,9 @@ export class PowerDownResume {
     if (record.id === this.notifiedResumeId) return trace('step:skip', 'reason:alreadyNotified');
     const task = await this.findResumable(record, trace);
     if (!task) return;
-    // The user may have left it meanwhile. When he is back it is asked again.
+    // The user may have left the printer meanwhile. When he is back, it is asked again.
     if (isOtherCurrent(ext) || ext.isDeviceDisconnected()) return trace('step:skip', 'reason:left');
-    // It may be this one that goes on.
+    // The print on its way may be this very job.
     this.isPutOff = this.queue.isBringingPrint;
     if (this.isPutOff) return trace('step:skip', 'reason:printOnItsWay');
     this.pendingPowerDownInfo = record;
@@ -117,12 +117,12 @@ export class PowerDownResume {
     return trace('step:skip', 'reason:rotateAttachment');
   }
 
-  /** Belongs behind a print that has not arrived: what it has kept from being offered can still go on. */
+  /** To be called when a print has not reached the printer: the job whose offer was put off for it can still go on. */
   async checkPutOff(): Promise<void> {
     if (this.isPutOff) await this.check();
   }
 
-  /** The user is asked whether the job goes on: now, or when he turns to this printer. */
+  /** Whether the user is asked if the job is to go on: now, or when he turns to this printer. */
   async isOffered(): Promise<boolean> {
     const record = await this.ask().catch(() => undefined);
     if (!record?.id) return false;
@@ -142,7 +142,7 @@ export class PowerDownResume {
     });
   }
 
-  /** Puts the job back in the place of the prepared one. */
+  /** Puts the files of the interrupted job in place of the prepared ones. */
   private async restore(record: PowerDownRecord, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
     const { processing, previewPath } = ext;
@@ -152,7 +152,7 @@ export class PowerDownResume {
     const task = await this.findTask(record.id);
     processing.resumePrnParamReady = false;
     claimPreparedJob(ext, 'interrupted');
-    // What is left of another design would be sent with it. Without the folder itself some phones move nothing there.
+    // What is left of another design would be sent, too. Some phones can't move files into a missing folder.
     await files.emptyDirSync(previewPath).catch(() => files.removeSync(previewPath));
     await drawApart(ext, previewPath, async (folder) => {
       await writeWhole(files, folder, () => files.copy(source, folder));
@@ -204,7 +204,7 @@ export class PowerDownResume {
     }
   }
 
-  /** Asks the printer first: by now the job may have gone on from another phone. */
+  /** Asks the printer first, as the job may have been continued from another phone by now. */
   readonly start = singleFlight(async (): Promise<ResumeStart> => {
     const { ext } = this;
     const { processing } = ext;
@@ -218,9 +218,9 @@ export class PowerDownResume {
     const watch = watchForLapse(ext);
     this.isStarting = true;
     try {
-      // Its user may come back long after the power.
+      // The user may come back long after the power, when the printer is asleep.
       await wakeDeviceIfSleeping(ext, { shouldAbort: () => ordered.aborted });
-      // Who has gone back to a design since does not look at it any more.
+      // If the user has gone back to a design since, he no longer looks at that page.
       const shown = isPreparedForAnother(ext, 'interrupted') ? undefined : this.shown;
       const offered = shown ?? this.pendingPowerDownInfo;
       const record = await this.ask();
@@ -239,8 +239,8 @@ export class PowerDownResume {
       this.forget();
       const { code, msg, taskId } = result;
       if (code === 0) this.shown = undefined;
-      // Without power they have cooled down. Only ahead of a new print do the native screens offer to warm them up.
-      // For who has left meanwhile nobody would cool them again.
+      // The heads have cooled down without power, and the native screens offer to warm them up only before a new print. If
+      // the user has left meanwhile, they stay cold, as nobody would cool them again.
       if (code === START_CODE_HEAD_TEMP_LOW && stops === ext.deviceControl.stops) {
         await ext.deviceControl.startHeating(headTypeOf(ext)).catch((error) => trace('step:heat', error));
       }
@@ -255,17 +255,17 @@ export class PowerDownResume {
       watch.end();
       this.isStarting = false;
       processing.resumePrnParamReady = false;
-      // Unless it goes on, the user is asked again.
+      // If the job doesn't go on, the user is asked again.
       this.notifiedResumeId = null;
     }
   });
 
-  /** What keeps the job from going on, with a reason where the user has not been told yet. */
+  /** What keeps the job from going on. The answer has a reason if the user has not been told yet. */
   private async findObstacle(
     record: PowerDownRecord,
   ): Promise<{ detail: string; reason?: string } | undefined> {
     const { ext } = this;
-    // It may be this one that goes on already: until the printer has all of it, it still tells of the power loss.
+    // The print on its way may be this very job: until the printer has all of it, it still reports the power loss.
     if (this.queue.isBringingPrint) {
       return { detail: 'reason:printOnItsWay', reason: ext.formatMsg('device.pv220.task_running_wait') };
     }
@@ -283,7 +283,7 @@ export class PowerDownResume {
 export const hasSlices = (files: PrinterFiles, folder: string): Promise<boolean> =>
   files.exists(`${folder}/${uvFiles.sliceParam}`);
 
-/** Snapshots are kept without the layers, which are large. */
+/** Slices a job again, as its stored copy has no layers, which are large. */
 export async function reslice(
   { processing }: PrintingPrinter,
   folder: string,

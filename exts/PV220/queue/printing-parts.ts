@@ -2,7 +2,7 @@ import type { PrecheckNotes } from '../checks/precheck-notes';
 import type { Processing } from '../job/processing';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 
-/** What the printer has found of what lies in it. In mm. */
+/** What the printer has measured of what lies in it. In mm. */
 export interface LiftHeight {
   is_detect?: boolean;
   /** Not 0 when the measurement can't be trusted. */
@@ -12,12 +12,12 @@ export interface LiftHeight {
   heightMeasureChoice?: unknown;
 }
 
-/** The printer as its queue and its prints see it. */
+/** The printer as its queue and its prints need it. */
 export interface PrintingPrinter extends UvPrinter {
   readonly precheck: PrecheckNotes;
   readonly processing: Processing;
   readonly deviceControl: {
-    /** Counts what has stopped the head. */
+    /** Counts the stops of the head. */
     stops: number;
     getLiftHeightData(): LiftHeight | undefined | null;
     clearLiftHeightData(): void;
@@ -32,7 +32,7 @@ export interface PrintingPrinter extends UvPrinter {
       markContinueAttempt(taskId: string): void;
     };
   };
-  /** Creates the task after all checks, or fails with the one that refuses. */
+  /** Creates the task after all checks, or fails with the check that refuses. */
   startPrintingCheck(type: string): Promise<unknown>;
   /** Ends what a check has the printer do, such as measuring a height. */
   cancelCisScan?(): Promise<unknown>;

@@ -4,7 +4,7 @@ import type { UvTaskList } from '../api/task-answers';
 import type { UvPrinter } from '../uv-printer';
 import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
-// What the native screens ask of the printer's queue.
+// Calls of the native screens about the printer's queue.
 
 const OWNERSHIP = '[PV220 任务归属]';
 
@@ -41,7 +41,7 @@ export async function cancelQueued(
   return { success: true, taskId };
 }
 
-/** Unnamed, it is for what this phone sends: the printer may be at the print of another one. */
+/** Without a task, this cancels what this phone sends, as the printer may work on another phone's print. */
 export async function cancelTransfer(
   { taskQueue, processManager }: QueuePrinter & Pick<UvPrinter, 'processManager'>,
   taskId?: string,
@@ -56,7 +56,7 @@ export async function cancelTransfer(
   void taskQueue.updateTaskData();
 }
 
-/** For who does not know its queue yet. Empty when it is at none, or can't tell. */
+/** For callers that don't know the printer's queue yet. Empty when the printer has no print, or doesn't tell. */
 export async function askPrintingTaskId({ apis }: Pick<UvPrinter, 'apis'>, logger: Logger): Promise<string> {
   try {
     const answer = await apis!.getDeviceTasks<UvTaskList | undefined>();
@@ -69,7 +69,7 @@ export async function askPrintingTaskId({ apis }: Pick<UvPrinter, 'apis'>, logge
   }
 }
 
-/** Of the task that the printer is at, in seconds. */
+/** For how many seconds the printer has been working on its present task. */
 export async function readPrintingTime({ apis }: Pick<UvPrinter, 'apis'>): Promise<unknown> {
   const { deviceProTasks } = await apis!.getDeviceTasks<UvTaskList>();
   return deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX)?.processingTime;

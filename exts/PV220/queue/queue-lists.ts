@@ -177,7 +177,7 @@ export abstract class QueueLists {
     return since !== undefined && !hasPassed(REMEMBERED_MS, since);
   }
 
-  /** Takes up prints that only seemed to have ended, also those that wait behind the running one. */
+  /** Takes up prints that only seemed to have ended, also those that wait for the running one. */
   private async takeUpAgain(): Promise<void> {
     for (const { id } of this.deviceProTasks.filter(isKept)) {
       if (this.isEndUnseen(id)) await this.ext.processManager.noteAgain(id);

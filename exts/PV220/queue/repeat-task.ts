@@ -7,7 +7,7 @@ import type { PrintingPrinter } from './printing-parts';
 import { traceResume } from './resume-trace';
 import { taskFolder } from './task-folders';
 
-/** A folder of its own is prepared, whatever design the user has open meanwhile. */
+/** Makes the task from a folder of its own, as the user may have any design open meanwhile. */
 export async function repeatTask(
   ext: PrintingPrinter,
   record: PowerDownRecord,

@@ -10,7 +10,7 @@ function textOf(detail: unknown): string {
   }
 }
 
-/** One line for each step: the user sees nothing of why a job is not offered. */
+/** Logs one line for each step, as the user can't see why a job is not offered. */
 export function traceResume(ext: { logInfo(...values: unknown[]): void }, phase: string) {
   return (step: string, ...details: unknown[]): undefined => {
     ext.logInfo(['[PV220断电续打]', phase, step, ...details.map(textOf)].join(' '));

@@ -11,12 +11,12 @@ import { taskFolder } from './task-folders';
 
 interface Source {
   taskId: string;
-  /** Where it lies, for a task that is not made of the prepared job. */
+  /** The folder of the source, for a task that is not made from the prepared job. */
   recorded?: string;
   logger: Logger;
 }
 
-/** Keeps what the task is made of, so that it can go on after a power loss, and answers where it is packed. */
+/** Keeps a copy of the task's source, so that the task can go on after a power loss. Answers the path of the package. */
 export async function packSource(ext: PrintingPrinter, source: Source): Promise<string> {
   const { taskId, recorded, logger } = source;
   const files = filesOf(ext);
@@ -28,7 +28,7 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
   if (!recorded) ext.taskQueue.sources.put({ id: taskId });
   try {
     await files.removeSync(to).catch(() => undefined);
-    // After a power loss half of it would be printed on.
+    // After a power loss, half a copy would be printed.
     await writeWhole(files, to, () => copyJob(files, from, to));
     const flat = await removeFlatPictures(files, sourceDir);
     if (!recorded) removed = flat;
@@ -39,7 +39,7 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
   try {
     return await pack(ext, { taskId, workDir, sourceDir, logger });
   } finally {
-    // The same design may be printed once more.
+    // The same design may be printed once more, so the removed pictures are put back.
     for (const name of removed) {
       const back = files.copy(`${snapshot}/${name}`, `${sourceDir}/${name}`);
       await back.catch((error) => logger.warn('phase:snapshotResumeSource', name, failureRecord(error)));
@@ -47,7 +47,9 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
   }
 }
 
-/** Without its parameters a job counts as none. So they come last: the app may end before all of it is there. */
+/**
+ * A job without its parameters counts as missing. So these are copied last, as the app may end before everything is there.
+ */
 async function copyJob(files: PrinterFiles, from: string, to: string): Promise<void> {
   const names = (await files.readdirSync(from)).map((path) => path.split('/').filter(Boolean).at(-1)!);
   const others = names.filter((name) => name !== uvFiles.prnParam);

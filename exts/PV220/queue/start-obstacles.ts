@@ -7,13 +7,13 @@ import { watchPlate } from './plate-watch';
 
 /** The phone has slept since the user ordered the print. */
 export const SLEPT = 'device.pv220.start_dropped_asleep';
-/** The heads are sent to the height of what was measured. */
+/** Since the order, something taller may have been put into the printer than was measured, and the heads would strike it. */
 export const OPENED = 'device.pv220.start_dropped_opened';
-/** Who turns to another machine ends the measurement, too. */
+/** The measurement was ended, for example because the user has turned to another machine. */
 export const INTERRUPTED = 'device.pv220.start_dropped_interrupted';
 
 /**
- * For a print or a move of which the printer has nothing yet: after a sleep of the phone or a loss of power somebody may have
+ * For a print or a move that has not reached the printer yet: after a sleep of the phone or a power loss, somebody may have
  * a hand in the printer.
  */
 export function watchForLapse(ext: Pick<UvPrinter, 'deviceInfo'>, onLapse = () => {}) {
@@ -29,7 +29,7 @@ export function watchForLapse(ext: Pick<UvPrinter, 'deviceInfo'>, onLapse = () =
     { flush: 'sync' },
   );
   return {
-    /** What the user is told. */
+    /** The key of what the user is told; undefined when nothing has happened. */
     find(): string | undefined {
       sleepWatch.check();
       return lapse;
@@ -41,7 +41,7 @@ export function watchForLapse(ext: Pick<UvPrinter, 'deviceInfo'>, onLapse = () =
   };
 }
 
-/** Watches, while a print is on its way, for what keeps it from beginning by itself. */
+/** Watches, while a print is on its way, for anything after which it must not begin by itself. */
 export function watchObstacles(
   ext: Pick<UvPrinter, 'deviceInfo'>,
   { isTouched, isRoll }: { isTouched: boolean; isRoll: boolean },
@@ -49,7 +49,7 @@ export function watchObstacles(
   let wasLost = false;
   const sleepWatch = watchForSleep();
   const plate = watchPlate(ext, isTouched);
-  // Nobody hears of a lid that is opened meanwhile. A roll stays.
+  // While the link is lost, nobody hears of an opened lid. A roll stays in place.
   const endLink = watch(
     () => isLanLost(ext) && !isRoll,
     (isLost) => {
@@ -58,7 +58,9 @@ export function watchObstacles(
     { immediate: true, flush: 'sync' },
   );
   return {
-    /** Behind another print it waits for its turn, and the printer is opened for that one. */
+    /**
+     * A print that waits for another one is not affected by the lid, as the printer is opened for the other print anyway.
+     */
     find(isNext: boolean): string | undefined {
       if (sleepWatch.hasSlept) return SLEPT;
       if (!isNext) return undefined;

@@ -74,7 +74,7 @@ describe('a cancel wins', () => {
     expect(steps.slice(steps.indexOf(moment) + 1)).not.toContain('notifyTaskInfo');
     ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS', taskId: 'T1' });
     expect(ext.processManager.getProcessingState().isLocalTask).toBe(false);
-    // The next one is not taken for it.
+    // The next print must not pass for the cancelled one.
     expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
     await vi.waitFor(() => expect(statuses).toContain('success'));
   });
@@ -341,7 +341,7 @@ test('a job of another phone is neither shown nor touched', async () => {
     await expect(ext.processManager[command]()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   }
 
-  // Ours waits behind it.
+  // This phone's print waits for that one.
   await ext.processManager.startTask();
   expect(ext.processManager.getProcessingState().stage).toBe('IDLE');
   expect(tasks.map(({ id }) => id)).toEqual([id, 'T2']);
@@ -509,7 +509,7 @@ describe('a job that a power loss has cut off', () => {
       asked.add(path);
       return answer();
     };
-    // As the file service asks.
+    // The file service repeats its question in the same way.
     vi.spyOn(phone, 'exists').mockImplementation((path) => askUntilTold(() => ask(path)));
     for (const name of ['powerDownInfo', 'getDeviceTasks'] as const) {
       startApp();
@@ -691,7 +691,7 @@ describe('a job that a power loss has cut off', () => {
     for (let taps = 0; taps < 2; taps++)
       expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
     expect(tasks).toEqual([]);
-    // Back at a design, he is asked about the other one.
+    // When the user is back at a design, he is asked about the other job.
     Object.assign(ext, { updateCurrentModeData: async () => undefined, parseData: async () => undefined });
     await ext.processManager.generateGcodeFromVyx('/design.vyx', 'canvas');
     await ext.taskQueue.checkPowerDownResumeTask();

@@ -217,7 +217,7 @@ export class TaskQueue extends SourceTransfers {
   protected onTaskEnded(taskId: string, stage?: MachineState): void {
     const { processManager } = this.ext;
     const { stage: shown } = processManager.getProcessingState();
-    // Nobody was connected to hear of the end.
+    // The app was not connected when the task ended.
     const isMissed = shown === 'DISCONNECT' || shown === 'IDLE';
     const isTold = taskId === this.ext.endedTaskId;
     if (isMissed || taskId !== processManager.resolveTaskId()) processManager.ledger.forget(taskId);

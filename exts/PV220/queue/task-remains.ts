@@ -5,10 +5,10 @@ import type { PowerDownRecord } from './interrupted-job';
 import type { PrintingPrinter } from './printing-parts';
 import { taskFolder } from './task-folders';
 
-/** What tasks leave behind on the phone: the packed one, and what it was made of. Nothing here fails. */
+/** What tasks leave behind on the phone: the package, and the source from which it was made. Nothing here fails. */
 export class TaskRemains {
   private readonly cleaned = new Set<string>();
-  /** The printer may still ask for them. */
+  /** Tasks whose source may still be needed to continue an interrupted job. */
   private readonly keptSources = new Set<string>();
 
   constructor(
@@ -16,7 +16,7 @@ export class TaskRemains {
     private readonly logger: Logger,
   ) {}
 
-  /** Once for each task, however often its end is told. */
+  /** Cleans up once for each task, however often its end is reported. */
   clear(taskId: string, reason: string): void {
     if (this.cleaned.has(taskId)) return;
     this.cleaned.add(taskId);
@@ -29,8 +29,8 @@ export class TaskRemains {
   }
 
   /**
-   * The printer has another print now. Until then, who fails to go on with a job after a power loss can try again; from
-   * now on he would print it twice, also when the printer doesn't hear of it.
+   * To be called when the printer has got another print. Until then, a user who fails to continue a job after a power loss
+   * can try again. From now on he would print it twice, also if this order doesn't reach the printer.
    */
   async giveUpInterrupted(): Promise<void> {
     for (const taskId of [...this.keptSources]) await this.removeSource(taskId);
@@ -39,7 +39,7 @@ export class TaskRemains {
       .catch((error) => this.logger.warn('step:clearPowerDownInfo.failed', failureRecord(error)));
   }
 
-  /** A job that a power loss has cut off is made of it once more. */
+  /** Keeps the source of a job that was interrupted by a power loss, as the job is continued from it. */
   async removeSources(taskIds: readonly string[]): Promise<void> {
     for (const taskId of taskIds) this.keptSources.add(taskId);
     if (!this.keptSources.size) return;
@@ -49,7 +49,7 @@ export class TaskRemains {
     } catch {
       return;
     }
-    // An empty answer says nothing either. They go with the next print.
+    // An empty answer tells nothing either. These sources are removed with the next print.
     if (!interrupted) return;
     for (const taskId of taskIds) if (interrupted.id !== taskId) await this.removeSource(taskId);
   }
@@ -61,7 +61,7 @@ export class TaskRemains {
     if (await this.remove('resume', taskId, 'removeSources')) sources.remove(taskId);
   }
 
-  /** Answers whether it is gone. */
+  /** Answers whether the folder is gone. */
   private async remove(kind: 'task' | 'resume', taskId: string, reason: string): Promise<boolean> {
     try {
       const files = filesOf(this.ext);

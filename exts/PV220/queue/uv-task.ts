@@ -7,16 +7,16 @@ export type UvTask = UvDeviceTask & {
   processingMode?: ProcessMode;
   /** Seconds. */
   estimateTime?: number;
-  /** From which pass on it was printed, when a power loss had cut it off. */
+  /** The pass from which the print was continued after a power loss. */
   continuePassNumber?: number;
   autoCutMode?: string;
   headType?: number;
 };
 
-/** The printer is at it. The waiting ones count from 0. */
+/** The index of the task that the printer works on. Waiting tasks count from 0. */
 export const PROCESSING_INDEX = -1;
 
-/** What the printer tells by itself of the task that it is at. */
+/** What the printer reports by itself about its present task. */
 export interface UvTaskUpdate {
   id?: string;
   currentPrintPass?: number;

@@ -11,7 +11,9 @@ const KEPT = '.keep';
 
 export const toJpeg = (bytes: BlobPart): Blob => new Blob([bytes], { type: 'image/jpeg' });
 
-/** Has the phone's kit make a plate's picture clearer. Nothing when it can't: the picture is good without it, too. */
+/**
+ * Has the phone's kit make the picture of a plate clearer. Null when it can't, as the picture is good enough without that.
+ */
 export async function enhancePicture(
   ext: UvPrinter,
   session: ScanSession,

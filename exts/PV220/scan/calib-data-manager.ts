@@ -13,7 +13,7 @@ import {
 } from './common-calibration';
 import type { ScanEntry } from './scan-positions';
 
-/** By plate, where on it lies what a scan shows. */
+/** Where on a plate the scanned picture lies, for each kind of plate. */
 interface Region {
   mode?: string;
   perspectiveMatrix?: unknown;
@@ -27,11 +27,11 @@ const boardMatrix = (doc: PlainRecord, mode: string): number[] =>
 
 export type CalibratedPrinter = UvPrinter & { readonly calibDataManager: CalibDataManager };
 
-/** The calibration of the strip sensor, which the phone's kit reads too, and the printer's common one. */
+/** The calibration of the strip sensor, which the phone's kit reads as well, and the printer's common calibration. */
 export class CalibDataManager extends CommonCalibration {
   readonly relativePath = 'cisCalibData.json';
   readonly absolutePath: string;
-  /** Of the sensor's document, as it was written or loaded last. */
+  /** The sensor's document as it was last written or loaded. */
   parsed: PlainRecord | null = null;
 
   constructor(ext: DocumentPrinter, basePath: string) {
@@ -62,7 +62,7 @@ export class CalibDataManager extends CommonCalibration {
     await this.writeAndParse(new Uint8Array(await blob.arrayBuffer()), 'loadFromBlob');
   }
 
-  /** For who changes the document and sends it back: fails when the printer's own can't be read. */
+  /** For callers that change the document and send it back. Fails when the printer's own can't be read. */
   async loadForChange(): Promise<void> {
     const own = await readForChange(() => this.ext.apis!.getCISCaliFile<Blob | undefined>()).catch(
       (cause) => {
@@ -134,7 +134,7 @@ export class CalibDataManager extends CommonCalibration {
     await this.writeAndParse(new TextEncoder().encode(toText(doc)), label);
   }
 
-  // What a calibration has found.
+  // Results of a calibration.
 
   async updateRoi(mode: string, patch: Region): Promise<void> {
     if (!Array.isArray(patch.perspectiveMatrix)) throw new Error('perspectiveMatrix must be an array');
@@ -171,12 +171,12 @@ export class CalibDataManager extends CommonCalibration {
     };
   }
 
-  /** Brings both documents to the printer. */
+  /** Sends both documents to the printer. */
   async updateCisCalibData(): Promise<void> {
     const { ext } = this;
     await this.assertBoardMatricesComplete();
     const bytes = await this.files.read2Buffer(this.absolutePath);
-    // A printer with a damaged one could never be calibrated again.
+    // With a damaged document, the printer could never be calibrated again.
     this.parseSnapshot(bytes);
     const common = await this.readComDocToSend();
     const { updateCISCaliFile, updateComCaliFile } = ext.apis ?? {};

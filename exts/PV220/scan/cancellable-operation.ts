@@ -8,9 +8,9 @@ type OperatedPrinter = Pick<
   'activeCancellationTask' | 'cisSessionAbort' | 'appContext' | 'instanceId' | 'logInfo' | 'logError'
 >;
 
-/** One kind of operation of a printer, of which one runs at a time. */
+/** One kind of operation of a printer. Only one of them runs at a time. */
 export class CancellableOperation {
-  /** The most recent one, also after its end: a cancelled one keeps its late steps from going on. */
+  /** The most recent task, also after its end: if it was cancelled, its late steps must not go on. */
   private latest?: CancellableTask;
 
   constructor(
@@ -46,7 +46,7 @@ export class CancellableOperation {
     const { ext, latest } = this;
     if (!latest) return;
     if (!latest.isDisposed) ext.logInfo(TAG, `Task completed [${this.operationType}]`);
-    // Who has cancelled it may still be stopping the printer.
+    // The code that has cancelled the task may still be stopping the printer.
     await latest.dispose();
     if (ext.activeCancellationTask === latest) ext.activeCancellationTask = null;
   }
@@ -57,7 +57,7 @@ export class CancellableOperation {
     try {
       return await step();
     } finally {
-      // What a cancel has stopped has not failed.
+      // A step that was stopped by a cancel has not failed.
       this.check();
     }
   }
@@ -67,7 +67,8 @@ export class CancellableOperation {
     const { instanceId: activeInstanceId } = ext.appContext;
     const { instanceId: extInstanceId } = ext;
     const isLeft = activeInstanceId && activeInstanceId !== extInstanceId;
-    // A picture may be ordered of a printer that isn't the active one, and ends by itself when its printer is left.
+    // A picture may be ordered from a printer that isn't the active one. Its scan ends by itself when the user leaves that
+    // printer.
     if (isLeft && !ext.cisSessionAbort && latest && !latest.isCancelled) {
       const text = `Instance switched away, auto-cancel [${this.operationType}]`;
       ext.logInfo(TAG, text, { activeInstanceId, extInstanceId });

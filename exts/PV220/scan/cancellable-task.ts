@@ -5,7 +5,10 @@ interface TaskLogger {
   error(...values: unknown[]): void;
 }
 
-/** Something that can be cancelled, and that leaves something to be tidied up. Neither brings about the other. */
+/**
+ * A task that can be cancelled, and that has to be tidied up in the end. Cancelling it doesn't tidy it up, nor the other way
+ * round.
+ */
 export class CancellableTask {
   private cancelled = false;
   private disposal?: Promise<void>;
@@ -38,7 +41,7 @@ export class CancellableTask {
     }
   }
 
-  /** Runs at once when it is cancelled already. */
+  /** Runs the callback at once if the task is already cancelled. */
   onCancel(callback: () => void): void {
     if (this.cancelled) callback();
     else this.cancelCallbacks.push(callback);
@@ -54,13 +57,13 @@ export class CancellableTask {
     this.disposeCallbacks.push(callback);
   }
 
-  /** Whoever asks again waits for the same end. */
+  /** Further calls wait for the same end. */
   dispose(): Promise<void> {
     this.disposal ??= Promise.resolve().then(() => this.tidyUp());
     return this.disposal;
   }
 
-  /** One after another, whatever fails among them. */
+  /** Runs the callbacks one after another, even if some of them fail. */
   private async tidyUp(): Promise<void> {
     const { operationType, cancelled, disposeCallbacks } = this;
     if (disposeCallbacks.length) {

@@ -1,4 +1,4 @@
-/** A picture of what was drawn; other phones' browsers fail at it in one way or the other. */
+/** A picture of what was drawn. Some phones' browsers fail at this in one way, some in another. */
 export async function canvasToBlob(
   source: HTMLCanvasElement,
   type = 'image/png',

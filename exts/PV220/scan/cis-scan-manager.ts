@@ -16,7 +16,7 @@ import type { ScanPositions } from './scan-session';
 export interface PictureOptions {
   /** Also shows what lies around the plate. */
   expandForObservation?: boolean;
-  /** Ends the scan; else that of the capture under way does. */
+  /** Ends the scan. Without it, the signal of the running capture does. */
   signal?: AbortSignal;
 }
 
@@ -37,7 +37,7 @@ const boardNames: Readonly<Partial<Record<CisScanMode, string>>> = {
 };
 /** Between two places, in ms. */
 const POSITION_DELAY = 500;
-/** With the correction of its axes on, a printer scans so far below, in mm. */
+/** How the plate is moved before a scan when the correction of its axes is on. In mm; below 0 is down. */
 const CORRECTED_SCAN_DROP = -1;
 
 /** Scans the plate of a printer: its height, its picture and the charts of calibrations. */
@@ -49,7 +49,7 @@ export class CisScanManager extends PlateHeights {
     return this.getBoardBgImg(CisScanMode.SMALL_BOARD, options);
   }
 
-  /** Nothing after a cancel and a failure; `consumeLastScanFailureI18n` tells what the user has been told of it. */
+  /** Null after a cancel or a failure. `consumeLastScanFailureI18n` tells what the user was told about it. */
   async getBoardBgImg(
     scanMode: CisScanMode,
     { expandForObservation = false, signal }: PictureOptions = {},
@@ -75,7 +75,7 @@ export class CisScanManager extends PlateHeights {
     return picture;
   }
 
-  /** A cancelled scan answers nothing; without the printer's calibration none begins. */
+  /** Answers null when the scan is cancelled. Without the printer's calibration no scan begins. */
   private async scanTask<T>(
     name: string,
     signal: AbortSignal | undefined,
@@ -179,7 +179,7 @@ export class CisScanManager extends PlateHeights {
     return picture;
   }
 
-  /** Nothing when the kit's output is no picture. */
+  /** Null when the kit's output is no picture. */
   async processAlgorithmResult(): Promise<Blob | null> {
     const { ext, cancellable, configManager } = this;
     try {
@@ -219,7 +219,10 @@ export class CisScanManager extends PlateHeights {
 
   // For calibrations and jobs.
 
-  /** Scans the strip that the head has printed. `fallback` is for a printer whose calibration doesn't tell where. */
+  /**
+   * Scans the strip that the head has printed. `fallback` gives the places for a printer whose calibration doesn't tell
+   * them.
+   */
   async scanPrintheadY(fallback?: ScanPositions | null, signal?: AbortSignal): Promise<boolean> {
     const { ext } = this;
     const scanMode = CisScanMode.PRINT_HEAD_Y;
@@ -241,7 +244,7 @@ export class CisScanManager extends PlateHeights {
     return answer?.success === true;
   }
 
-  /** What the kit reads in the pictures of the last scan. */
+  /** Has the kit evaluate the pictures of the last scan. */
   async runScanAlignAlgo(scanMode: CisScanMode, processMode: CisProcessMode): Promise<AlgorithmPayload> {
     const isPrinthead = processMode === CisProcessMode.GET_PRINT_HEAD_Y;
     const parameters = { processMode, scanMode, outputPath: DEFAULT_OUTPUT_PATH };
@@ -250,12 +253,12 @@ export class CisScanManager extends PlateHeights {
     return this.invokeCisAlgo();
   }
 
-  /** What has to be added to a measured height, as the plate may lie askew. In mm. */
+  /** What has to be added to a measured height because the plate may be tilted. In mm. */
   async runXyAxisAdjustHeight({ yPosition, ...request }: XyAxisRequest): Promise<number> {
     const parameters = {
       processMode: CisProcessMode.XY_AXIS_CALIBRATE,
       outputPath: DEFAULT_OUTPUT_PATH,
-      // The one of an earlier job must not stay.
+      // The value from an earlier job must not stay.
       heightMeasureChoice: undefined,
       ...request,
       y_position: yPosition,

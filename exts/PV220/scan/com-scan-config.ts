@@ -12,7 +12,7 @@ export interface ComScanConfig {
 
 const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
 
-/** The printer's own numbers where it has any. */
+/** Takes the printer's own numbers where there are any. */
 function merge<T extends object>(defaults: T, own: PlainRecord): T {
   const entries = Object.entries(defaults).map(([name, known]) => [name, toNumber(own[name]) ?? known]);
   return Object.fromEntries(entries) as T;

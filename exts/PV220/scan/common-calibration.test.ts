@@ -4,7 +4,7 @@ import { CommonCalibration } from './common-calibration';
 
 type Files = Map<string, Uint8Array>;
 
-/** A printer beside a phone that makes so many changes to its files until the app ends. */
+/** A printer beside a phone whose app ends after so many changes to its files. */
 function connect(files: Files, snCode: string, { noteMs = 0, changes = Number.POSITIVE_INFINITY } = {}) {
   let left = changes;
   const change = async (apply: () => unknown) => (left-- > 0 ? apply() : new Promise(() => undefined));
@@ -53,7 +53,7 @@ test.each([0, 1, 2, 3, 4, 5])('nor when the app ends behind change %i of the cop
   await connect(files, 'A').documentsIn(ended).ensureComDoc();
   void connect(files, 'B', { changes }).documentsIn(ended).ensureComDoc();
   await sleep(5);
-  // The next start waits for nothing of this one.
+  // The next start must not wait for anything of this one.
   const begun = `/begun${changes}`;
   const kept = new Map([...files].map(([path, content]) => [path.replace(ended, begun), content]));
   for (const snCode of ['A', 'B']) {

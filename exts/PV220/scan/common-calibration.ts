@@ -11,7 +11,7 @@ import type { ScanEntry } from './scan-positions';
 
 export const CALIB_TAG = '[pv220][CalibDataManager]';
 const UNAVAILABLE = 'COM_CALIB_DATA_UNAVAILABLE';
-/** No serial number. */
+/** Stands for no owner, as it is no serial number. */
 const NOBODY = '-';
 
 const noteOf = (path: string) => `${path}.owner`;
@@ -19,7 +19,7 @@ const noteOf = (path: string) => `${path}.owner`;
 export const toText = (doc: object): string => JSON.stringify(doc, null, 2);
 export const toBlob = (content: BlobPart): Blob => new Blob([content], { type: 'text/plain' });
 
-/** Nothing for what is no number; firmware also writes numbers as texts. */
+/** Undefined for what is no number. Firmware also writes numbers as text. */
 export function toNumber(value: unknown): number | undefined {
   const number = value === undefined ? Number.NaN : Number(value);
   return Number.isFinite(number) ? number : undefined;
@@ -30,10 +30,13 @@ export type DocumentPrinter = Pick<
   'apis' | 'deviceInfo' | 'fileHelper' | 'logInfo' | 'logWarn' | 'logError'
 >;
 
-/** What the printer knows of itself beside its sensor's calibration. The printer's own document counts, if it tells. */
+/**
+ * What the printer knows about itself besides its sensor's calibration. The phone has a copy, but the printer's own document
+ * counts when it answers.
+ */
 export class CommonCalibration {
   readonly comAbsolutePath: string;
-  /** What was changed on the phone, and the printer doesn't know of yet. */
+  /** Changes that were made on the phone, and that the printer doesn't know yet. */
   private unsent: PlainRecord = {};
 
   constructor(
@@ -57,8 +60,8 @@ export class CommonCalibration {
     return JSON.parse(new TextDecoder().decode(bytes));
   }
 
-  // All printers of the model share the folder: beside each copy stands whose it is. Who reads one between the two writes
-  // would take another printer's for its own.
+  // All printers of the model share the folder, so a note beside each copy names its owner. A read between the two writes
+  // could take another printer's copy for the own one.
 
   private get serialNumber(): string {
     return String(this.ext.deviceInfo.snCode ?? '');
@@ -70,7 +73,7 @@ export class CommonCalibration {
     return (await files.exists(note)) ? new TextDecoder().decode(await files.read2Buffer(note)) : undefined;
   }
 
-  /** True for a copy of this printer; one without a note counts as its own. */
+  /** Whether there is a copy of this printer. A copy without a note counts as its own. */
   protected async hasOwnCopy(path: string): Promise<boolean> {
     const { files, serialNumber } = this;
     if (!(await hasWhole(files, path))) return false;
@@ -84,7 +87,7 @@ export class CommonCalibration {
     return inTurn(note, async () => {
       await replaceWhole(files, path, async (part) => {
         const answer = await files.writeData(part, content);
-        // An app that ends before the last note must not leave it as that of the printer before.
+        // If the app ends before the last note is written, the copy must not count as that of the printer before.
         const owner = await this.ownerOf(path).catch(() => undefined);
         if (owner !== this.serialNumber) await noteOwner(NOBODY);
         return answer;
@@ -98,7 +101,7 @@ export class CommonCalibration {
   async ensureComDoc(): Promise<PlainRecord | null> {
     const { ext } = this;
     try {
-      // A phone that has no copy yet would print by the usual place.
+      // Asks again if the answer is empty: a phone without a copy would print at the default place.
       const ask = async (): Promise<unknown> => {
         const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
         if (!blob?.size) throw new Error('empty blob from device');
@@ -116,7 +119,7 @@ export class CommonCalibration {
     return this.readComCopy();
   }
 
-  /** By the next failure to read it a print would lie beside its place. */
+  /** Without this copy, a print would lie beside its place when the document can't be read the next time. */
   private async keepComCopy(doc: PlainRecord): Promise<void> {
     try {
       const text = toText({ ...doc, ...this.unsent });
@@ -138,7 +141,7 @@ export class CommonCalibration {
     }
   }
 
-  /** An empty one is that of a printer that has lost it. */
+  /** An empty document comes from a printer that has lost its own. */
   private async fillFromCopy(own: PlainRecord): Promise<PlainRecord> {
     return isFilled(own) ? own : ((await this.readComCopy()) ?? own);
   }
@@ -165,8 +168,8 @@ export class CommonCalibration {
   }
 
   /**
-   * What the printer holds, with the changes that it doesn't know of. Fails when it can't be read: the copy of this phone
-   * may be older than what another one has written.
+   * The printer's document, with the changes that it doesn't know yet. Fails when it can't be read, as this phone's copy may
+   * be older than what another phone has written.
    */
   protected async readComDocToSend(): Promise<PlainRecord | null> {
     const own = await readForChange(() => this.ext.apis!.getComCaliFile<Blob | undefined>()).catch(
@@ -194,9 +197,9 @@ export class CommonCalibration {
     this.ext.logInfo(`${CALIB_TAG} syncComCalibDataToDevice done`);
   }
 
-  // What it says.
+  // Values of the document.
 
-  /** A calibration stores what comes of it: fails when nobody can tell whether there is one. */
+  /** A calibration stores what it makes of this value, so this fails when nobody can tell whether there is one. */
   async getCisToPrintheadDistOffset(): Promise<number> {
     const doc = (await this.ensureComDoc()) ?? (await this.readComDocToSend());
     return toNumber(doc?.cisToPrintheadDistOffset) ?? 0;
@@ -212,7 +215,7 @@ export class CommonCalibration {
     return { a: read('A'), b: read('B'), c: read('C') };
   }
 
-  /** Where a design begins on each carrier. */
+  /** Where a design begins, by what it is printed on. */
   async getCanvasOffset(defaults: CanvasOffsets): Promise<CanvasOffsets> {
     const { ext } = this;
     const offsets = structuredClone(defaults) as Record<string, { x: number; y: number }>;
@@ -234,7 +237,7 @@ export class CommonCalibration {
     return offsets;
   }
 
-  /** How the printer wants to be scanned in its first calibration. */
+  /** How the printer wants its plate to be scanned in the first calibration. */
   async getComScanConfig(mode: string): Promise<ScanEntry | null> {
     const doc = await this.ensureComDoc();
     if (!doc) return null;

@@ -2,7 +2,7 @@ import { DebouncedJsonDocument } from './debounced-json-document';
 import { type FileStorage, isSafeRelativePath } from './file-storage';
 import { CisProcessMode, CisScanMode } from './scan-modes';
 
-/** What the phone's kit is to do with the pictures of a scan. Its modes have further parameters of their own. */
+/** What the phone's kit is to do with the pictures of a scan. Each mode has further parameters. */
 export interface CisParameters {
   processMode: CisProcessMode;
   scanMode: CisScanMode;
@@ -10,7 +10,7 @@ export interface CisParameters {
   inputPath: string;
   outputPath: string;
   cisCalibDataPath: string;
-  /** Beyond the plate, in mm. */
+  /** How much is shown beyond the plate, in mm. */
   cropExpandMm: number;
   exposure: number;
   [parameter: string]: unknown;

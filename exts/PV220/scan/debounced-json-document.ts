@@ -7,12 +7,12 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** A document in memory, which is the truth, and its file, which follows once the document has come to rest. */
+/** A document whose state in memory counts. Its file is written when no more changes come. */
 export class DebouncedJsonDocument<T extends object> {
   private initialized = false;
   private saveTimer?: ReturnType<typeof setTimeout>;
   private hasPendingChanges = false;
-  /** Who waits for a write that another one has taken the place of is served by that one. */
+  /** Callers that wait for a write. If a later write replaces it, they are served by that one. */
   private waiting: Waiting[] = [];
   private lastWrite: Promise<unknown> = Promise.resolve();
 
@@ -22,7 +22,7 @@ export class DebouncedJsonDocument<T extends object> {
     protected data: T,
   ) {}
 
-  /** Whatever the file has held. */
+  /** Overwrites what the file has held. */
   async initialize(): Promise<void> {
     if (this.initialized) return;
     this.initialized = true;
@@ -33,13 +33,13 @@ export class DebouncedJsonDocument<T extends object> {
     }
   }
 
-  /** Ends when the file holds the change. */
+  /** Settles when the file holds the change. */
   save(): Promise<void> {
     this.hasPendingChanges = true;
     clearTimeout(this.saveTimer);
     this.saveTimer = setTimeout(() => this.saveImmediately().catch(() => undefined), QUIET_MS);
     const written = new Promise<void>((resolve, reject) => this.waiting.push({ resolve, reject }));
-    // Not everybody waits for it.
+    // Some callers don't wait for the write, so its failure must not stay unhandled.
     written.catch(() => undefined);
     return written;
   }

@@ -1,7 +1,7 @@
 import { assertDone } from '@/common/whole-file';
 import type { UvPrinter } from '../uv-printer';
 
-/** What phones' file services may offer; some have one name for an operation, some another. */
+/** What the phones' file services may offer. Some operations have different names on different phones. */
 interface PhoneFiles {
   exists(path: string): Promise<boolean>;
   read2Buffer?(path: string): Promise<ArrayBuffer | Uint8Array>;
@@ -25,14 +25,14 @@ type FilePrinter = Pick<
 
 const TAG = '[pv220][cis-scan][FileStorage]';
 
-/** True for what stays below the folder that it starts from. */
+/** Whether the path stays below the folder from which it starts. */
 export function isSafeRelativePath(path: unknown): path is string {
   if (typeof path !== 'string' || !path.trim() || /^([/\\]|[a-z]:)/i.test(path)) return false;
   const parts = path.split(/[/\\]/).filter((part) => part && part !== '.');
   return parts.length > 0 && !parts.includes('..');
 }
 
-/** Files below the printer's folder for scans. Full paths. */
+/** Files in the printer's folder for scans. All paths are full ones. */
 export class FileStorage {
   constructor(private readonly ext: FilePrinter) {}
 
@@ -83,12 +83,12 @@ export class FileStorage {
     }
   }
 
-  /** Writing a file makes its folders. */
+  /** Nothing to do, as writing a file creates its folders. */
   async ensureDir(path: string): Promise<void> {
     this.ext.logInfo(`${TAG} ensureDir noop (writeData auto-creates)`, path);
   }
 
-  /** Only below the folder for scans. */
+  /** Deletes only what lies below the folder for scans. */
   async delete(path: string): Promise<void> {
     const root = `${this.ext.cisScanResPath}/`;
     if (!path.startsWith(root) || !isSafeRelativePath(path.slice(root.length))) {
@@ -156,7 +156,7 @@ export class FileStorage {
     try {
       if (!(await this.exists(path))) return false;
       const { files, ext } = this;
-      // Phones log it as a fault when a file is listed.
+      // On some phones, listing a file is logged as a fault.
       if (files.statFile && path.startsWith(`${ext.basePath}/`)) {
         return (await files.statFile(path.slice(ext.basePath.length + 1)))?.isDirectory() === true;
       }

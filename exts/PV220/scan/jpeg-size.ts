@@ -2,13 +2,13 @@
 const START_OF_IMAGE = 0xd8;
 const FILL = 0xff;
 
-/** They stand alone, without a length: TEM, RSTn, SOI, EOI. */
+/** Markers without a length: TEM, RSTn, SOI, EOI. */
 const isStandalone = (marker: number) => marker === 0x01 || (marker >= 0xd0 && marker <= 0xd9);
-/** SOFn. Among them stand DHT, JPG and DAC. */
+/** SOFn. DHT, JPG and DAC lie in the same range. */
 const isStartOfFrame = (marker: number) =>
   marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 
-/** In pixels, from the header of a JPEG picture; nothing for other files. */
+/** The size in pixels from the header of a JPEG picture. Null for other files. */
 export function readJpegSize(bytes: Uint8Array): { width: number; height: number } | null {
   if (bytes.length < 4 || bytes[0] !== FILL || bytes[1] !== START_OF_IMAGE) return null;
   const read16 = (at: number) => (bytes[at]! << 8) | bytes[at + 1]!;

@@ -3,7 +3,7 @@ import { meshFrameSize } from '../model/hardware';
 import { readJpegSize } from './jpeg-size';
 import { CisScanMode } from './scan-modes';
 
-/** What is printed on, in mm. */
+/** The printable area of each plate, in mm. */
 export const plateFrames = {
   [CisScanMode.LARGE_BOARD]: meshFrameSize[1],
   [CisScanMode.SMALL_BOARD]: meshFrameSize[2],
@@ -16,14 +16,17 @@ interface PictureSize {
   frameHeight: number;
 }
 
-/** What a picture shows beyond its plate, on each side, to a whole mm: (w + 2m) : (h + 2m) is that of its pixels. */
+/**
+ * How much the picture shows beyond its plate on each side, in whole mm. With this margin m, (w + 2m) : (h + 2m) is the
+ * ratio of the picture's pixels.
+ */
 export function actualMargin({ imgWidth, imgHeight, frameWidth, frameHeight }: PictureSize): number {
   if (imgWidth === imgHeight) return 0;
   const margin = (imgHeight * frameWidth - imgWidth * frameHeight) / (2 * (imgWidth - imgHeight));
   return Math.max(0, Math.round(margin));
 }
 
-/** One line for the log: an older kit leaves the margin out. */
+/** Describes the picture's margin in a line for the log, as older kits leave the margin out. */
 export async function describeMargin(
   picture: Blob,
   scanMode: CisScanMode,

@@ -7,7 +7,7 @@ import { CisScanMode } from './scan-modes';
 import { type MovePositions, positionsOf, type ScanPosition } from './scan-positions';
 import { ScanSession } from './scan-session';
 
-/** In mm of the Z axis, which lifts the plate: the sensor meets a taller object further down. */
+/** In mm of the Z axis. As this lifts the plate, the sensor meets a taller object further down. */
 export interface ScannedHeight {
   z_coord: number;
 }
@@ -18,16 +18,16 @@ export interface PlateUse {
 }
 
 interface Measurement {
-  /** The carriage may stand at 0 already. */
+  /** The plate's carriage may already stand at 0. */
   isFirstMove?: boolean;
   waitTime?: number;
-  /** Ends the measurement; else that of the capture under way does. */
+  /** Ends the measurement. Without it, the signal of the running capture does. */
   signal?: AbortSignal;
 }
 
 interface HeightPlan {
   scanMode: CisScanMode;
-  /** The sensor looks no further up. */
+  /** The plate is lifted no higher than this. */
   maxLiftHeight?: number;
   modeDisplayName: string;
   processingMode: string;
@@ -47,13 +47,13 @@ export class PlateHeights extends ScanSession {
     return { processingMode: mode, meshSize };
   }
 
-  /** For a print, where nothing of it is known yet. A missing size counts as the small plate here. */
+  /** For a print whose height isn't known yet. A missing size counts as the small plate here. */
   async performBoardHeightMeasurementOnly(
     options: PlateUse & Pick<Measurement, 'signal'> = {},
   ): Promise<ScannedHeight | null> {
     const { choice, ext } = this;
     const processingMode = options.processingMode ?? choice.processingMode ?? 'UV_PRINT';
-    // Projects may have it as text: the far half of a large plate would go unmeasured.
+    // Projects may hold the size as text. Unconverted, the far half of a large plate would not be measured.
     const meshSize = Number(options.meshSize ?? choice.meshSize);
     const isLarge = processingMode === 'DTG_PRINT' || meshSize === MeshSize.MESH_SIZE_BIG;
     const scanMode = isLarge ? CisScanMode.LARGE_BOARD : CisScanMode.SMALL_BOARD;
@@ -67,7 +67,7 @@ export class PlateHeights extends ScanSession {
     });
   }
 
-  /** At one place. A missing size counts as the large plate here. */
+  /** Measures at a single place. A missing size counts as the large plate here. */
   performHeightMeasurement(options: Measurement = {}): Promise<ScannedHeight | null> {
     const name = `${SCAN_TAG} performHeightMeasurement`;
     return this.measureTask(name, options.signal, () => this.measureOnce(options));
@@ -102,8 +102,8 @@ export class PlateHeights extends ScanSession {
   }
 
   /**
-   * The second look goes no further up than the first: it finds only what is taller, and what is known stays valid
-   * otherwise. In between the plate goes down, as something taller may be on its way under the head.
+   * For the second place, the plate is lifted no higher than for the first. So this finds only what is taller, and otherwise
+   * the known height stays valid. In between the plate is lowered, as something taller may be on its way under the head.
    */
   async measureBothPlaces({
     firstScanPosition,
@@ -125,7 +125,7 @@ export class PlateHeights extends ScanSession {
     return [first, second];
   }
 
-  // At one place.
+  // Measures at a single place.
 
   private async measureOnce({ isFirstMove = true, waitTime }: Measurement = {}): Promise<ScannedHeight> {
     const name = `${SCAN_TAG} performHeightMeasurement`;
@@ -135,14 +135,14 @@ export class PlateHeights extends ScanSession {
     if (position === null) throw new Error(`${name}: board position not found for ${modeDisplayName}`);
     this.ext.logInfo(name, { ...plan, position, isFirstMove });
     const keepsKnown = maxLiftHeight !== undefined;
-    // It may still be raised, and what lies there now be taller.
+    // The plate may still be raised, and what lies there now may be taller.
     await this.scanEngine.performAxisMove({ z: Z_ZERO }, motionSpeedLimits.LIMIT_SPEED_600);
     return this.scanEngine.performHeightMeasurementOnly({
       ...{ position, isFirstMove, waitTime, maxLiftHeight, keepsKnown, force: true },
     });
   }
 
-  /** Which plate the print in force is for. */
+  /** Finds out for which plate the present print is. */
   resolveHeightMeasurementMode(): HeightPlan {
     const { processingMode = 'UV_PRINT', meshSize } = this.choice;
     const { LARGE_BOARD, SMALL_BOARD } = CisScanMode;
@@ -152,14 +152,15 @@ export class PlateHeights extends ScanSession {
     }
     const isOther = !Object.hasOwn(plateModes, processingMode);
     const [small, large] = plateModes[isOther ? 'UV_PRINT' : processingMode]!;
-    // What turns or is rolled lies in one place, whatever plate or chart was scanned last.
+    // A roll, or an object in the rotary attachment, always lies in the same place, whatever plate or chart was scanned
+    // last.
     const isSmall = !isOther && Number(meshSize) === MeshSize.MESH_SIZE_SMALL;
     const scanMode = isSmall ? SMALL_BOARD : LARGE_BOARD;
     const modeDisplayName = scanMode === LARGE_BOARD ? large : small;
     return { scanMode, modeDisplayName, processingMode };
   }
 
-  /** The first place of a plate. Only its carriage moves there. */
+  /** The first place for scanning a plate. Only the plate's carriage moves there. */
   getBoardPosition(scanMode: CisScanMode, displayName: string): ScanPosition | null {
     const movePos = this.getScanPositions(scanMode)?.movePos;
     if (!movePos) {

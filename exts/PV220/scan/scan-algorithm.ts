@@ -7,7 +7,7 @@ import type { UvPrinter } from '../uv-printer';
 import { CIS_PARAMETER_FILE } from './config-manager';
 import { MessageKeyError } from './message-key-error';
 
-/** What the kit has found; each mode has fields of its own. */
+/** What the kit has found. Each mode has its own fields. */
 export type AlgorithmPayload = { resultCode?: number; [field: string]: unknown };
 
 interface KitAnswer {
@@ -18,13 +18,13 @@ interface KitAnswer {
 
 export const SCAN_TAG = '[pv220][cis-scan][CisScanManager]';
 const FAILED_KEY = 'device.pv220.get_final_scan_image_failed';
-/** The native screens wait no longer for a plate's picture. An answer that got lost must not keep the printer busy. */
+/** How long the native screens wait for the picture of a plate. After that, a lost answer must not keep the printer busy. */
 const READING_MS = 600_000;
 
 const scanFailure = (text: string): Error =>
   new MessageKeyError(`${SCAN_TAG} algo ${text}`, { key: FAILED_KEY });
 
-/** Has the phone's kit read the pictures in the folder for scans, as the parameter file there says. */
+/** Has the phone's kit evaluate the pictures in the folder for scans, as the parameter file there says. */
 export async function runScanAlgorithm(
   ext: UvPrinter,
   failureOf: (text: string) => Error = scanFailure,
@@ -54,7 +54,7 @@ function readPayload(ext: UvPrinter, rawResult?: string): AlgorithmPayload | und
   }
 }
 
-/** How the printer finds its places, as far as the kit has to know. */
+/** What the kit has to know about how the printer finds its places. */
 export const rasterParameters = (ext: UvPrinter) => ({
   rasterMode: !isGratingless(ext),
   pixelScale: CIS_PIXEL_SCALE,

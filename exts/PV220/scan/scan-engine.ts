@@ -42,31 +42,31 @@ export interface ScanEngineParts {
 /** How a position is measured. Lengths in mm. */
 export interface HeightRequest {
   position: ScanPosition;
-  /** The carriage may stand at 0 already. */
+  /** The plate's carriage may already stand at 0. */
   isFirstMove?: boolean;
   waitTime?: number;
-  /** Also when a height is known. */
+  /** Measures even if a height is known. */
   force?: boolean;
   maxLiftHeight?: number;
   speed?: number;
-  /** What is known stays valid when nothing is found. */
+  /** The known height stays valid when nothing is found. */
   keepsKnown?: boolean;
 }
 
 export interface SingleScan extends HeightRequest {
-  /** From 0. */
+  /** Counts from 0. */
   index: number;
   scanParams: PlaneScan;
   imagePath: string;
   options?: PlaneScanOptions & { skipHeightMeasurement?: boolean };
-  /** With the head at its place above the plate. */
+  /** Called when the head is at its place above the plate. */
   onAfterFirstMeasure?(): Promise<unknown>;
 }
 
 export interface MultiPositionScan
   extends Pick<SingleScan, 'scanParams' | 'maxLiftHeight' | 'onAfterFirstMeasure'> {
   positions: ScanPosition[] | MovePositions;
-  /** For positions that aren't a list. */
+  /** Needed for positions that aren't a list. */
   scanMode?: CisScanMode;
   imagePathPrefix: string;
   positionDelay?: number;
@@ -81,7 +81,7 @@ const TAG = '[pv220][cis-scan][ScanEngine]';
 const { STANDARD, DEFAULT_WAIT_TIMEOUT } = motionWaits;
 const MEASURE_X_SPEED = 12_000;
 
-/** The steps of a scan: the head goes somewhere, measures, lifts itself to its height and takes a picture. */
+/** The steps of a scan: go to a place, measure the height, lift the plate accordingly, and take a picture. */
 export class ScanEngine {
   lastFailureI18n: UserMessage | null = null;
   private readonly ext: ScannedPrinter;
@@ -118,7 +118,7 @@ export class ScanEngine {
 
   // Steps.
 
-  /** For the mechanics to come to rest. */
+  /** Time for the mechanics to come to rest. */
   pause(ms: number = STANDARD): Promise<void> {
     return this.guard(() => pause(ms));
   }
@@ -130,7 +130,7 @@ export class ScanEngine {
     speed?: number,
   ): Promise<void> {
     const target: MoveTarget = typeof position === 'number' ? { y: position } : readAxes(position);
-    // Not always does the first move follow a homing.
+    // The first move doesn't always follow a homing, so the carriage may stand elsewhere.
     const isHome = isFirstMove && position === 0 && (await this.guard(() => isThere(this.ext, 'y', 0)));
     if (!isHome && Object.keys(target).length) await this.performAxisMove(target, speed, waitTime);
     await this.pause();
@@ -145,7 +145,7 @@ export class ScanEngine {
     return this.guard(() => this.control.printHeadAbsolutePositionCtrl(order, this.signal));
   }
 
-  /** Nothing to do when the height is known, unless it is to be forced. */
+  /** Does nothing when the height is known, unless it is forced. */
   async performHeightMeasurement(force = false, maxLiftHeight?: number, keepsKnown = false): Promise<void> {
     if (!force && this.control.getLiftHeightData()) return;
     const { signal } = this;
@@ -260,7 +260,7 @@ export class ScanEngine {
     return this.convertMovePosToArray(positions, scanMode);
   }
 
-  /** Tells the user of a failure, once, and answers nothing then. Only cancellations go on to the caller. */
+  /** Tells the user about a failure once, and answers null then. Only cancellations reach the caller. */
   async executeScanWithWrapper<T>(name: string, work: () => Promise<T>): Promise<T | null> {
     const { ext } = this;
     const start = Date.now();

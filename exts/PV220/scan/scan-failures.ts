@@ -1,7 +1,7 @@
 import { ScanError, type ScanFault } from '../motion/motion-error';
 import { MessageKeyError, type UserMessage } from './message-key-error';
 
-/** What the user is told of a height that couldn't be measured. */
+/** What the user is told when a height couldn't be measured. */
 const scanErrorKeys: Readonly<Partial<Record<ScanFault, string>>> = {
   SCAN_LIGHT_PATH_POLLUTION: 'device.pv220.height_light_path_pollution',
   SCAN_OBSTRUCTION_OR_OVERFLOW: 'device.pv220.height_detect_obstruction_or_overflow',

@@ -1,7 +1,10 @@
 import { hasPassed, timeLeft, withTimeout } from '@/common/timing';
 import { CalibrationFailure, OTHER_SCANNED_KEY } from '../calibration/failures';
 
-/** A scan whose printer the user has left is over by then. Later nobody expects any more that this printer moves. */
+/**
+ * By then, the scan of a printer that the user has left is over. Later, nobody would expect the waiting printer to move any
+ * more.
+ */
 const LONGEST_WAIT_MS = 30_000;
 
 interface Stay {
@@ -22,9 +25,8 @@ function enter(printer: object): Stay {
 }
 
 /**
- * All UV printers share the folder for scans, in which the phone's kit would else read the parameters or pictures of
- * another one. What one printer does there goes on side by side; the next printer waits for its end, and fails when that
- * takes too long.
+ * All UV printers share the folder for scans, so the phone's kit could read the parameters or pictures of another one. Work
+ * for the same printer may run side by side. The next printer waits until that has ended, and fails when it takes too long.
  */
 export async function inScanFolder<T>(
   printer: object,

@@ -1,11 +1,11 @@
 import type { ValueOf } from '@/common/value-set';
 
-// The words of the phone's algorithm kit, and of the calibration that both it and the printer read.
+// Names that the phone's algorithm kit uses. They also stand in the calibration, which both the kit and the printer read.
 
 export const CisScanMode = {
   LARGE_BOARD: 'largeBoard',
   SMALL_BOARD: 'smallBoard',
-  /** Of a strip that the head has printed. */
+  /** A strip that the head has printed. */
   PRINT_HEAD_Y: 'printHeadY',
 } as const;
 export type CisScanMode = ValueOf<typeof CisScanMode>;

@@ -12,7 +12,7 @@ export interface MovePositions {
   [field: string]: unknown;
 }
 
-/** How the printer's calibration has a picture taken. */
+/** How a picture is taken, as the printer's calibration tells it. */
 export interface ScanParameters {
   mode?: string;
   axis?: 'x' | 'z';
@@ -26,7 +26,7 @@ export interface ScanEntry {
   movePos?: MovePositions;
 }
 
-/** Nothing for a record of another mode. */
+/** Empty for a record of another mode. */
 export function positionsOf(
   mode: CisScanMode,
   { firstScanPosition: first, secondScanPosition: second, scanPosition }: MovePositions,

@@ -24,7 +24,7 @@ export class ScanSession {
   readonly cancellable: CancellableOperation;
   readonly scanEngine: ScanEngine;
   private initialized = false;
-  /** From the first step until the last one has come to its end, also after a cancel. */
+  /** True from the first step until the last one has ended, also after a cancel. */
   private isBusy = false;
   private taskSignal?: AbortSignal;
 
@@ -44,7 +44,7 @@ export class ScanSession {
     });
   }
 
-  /** Of the capture under way. */
+  /** The signal of the running capture. */
   get scanSignal(): AbortSignal | undefined {
     return this.ext.cisSessionAbort?.signal;
   }
@@ -88,7 +88,7 @@ export class ScanSession {
     }
   }
 
-  /** However the search for a height has ended. */
+  /** Ends the search for a height, whatever its outcome. */
   private async endRanging(): Promise<void> {
     const { ext } = this;
     const { modeWatch: watch } = ext;
@@ -115,7 +115,7 @@ export class ScanSession {
     return task;
   }
 
-  /** Whatever the scan has come to. */
+  /** Stops the printer's scan at the end of the task, whatever its outcome. */
   protected stopScanAtEnd(task: CancellableTask, name: string): void {
     const { ext } = this;
     task.onDispose(async () => {
@@ -125,7 +125,7 @@ export class ScanSession {
       } catch (error) {
         ext.logError(`${SCAN_TAG} ${name} stopScan failed`, error);
       }
-      // The head may have been on its way.
+      // The head may still be moving.
       if (task.isCancelled) await this.deviceControl.stopMotion();
     });
   }
@@ -138,9 +138,12 @@ export class ScanSession {
     return this.scanEngine.consumeLastFailureI18n();
   }
 
-  // Where it scans.
+  // The places of a scan.
 
-  /** Brings the printer's calibration to the phone. Without one nothing moves, nor when the phone is full. */
+  /**
+   * Brings the printer's calibration to the phone. When there is none, or the phone is full, this answers false, and nothing
+   * must move.
+   */
   async ensureCisCalibFile(): Promise<boolean> {
     const { ext, configManager, deviceControl } = this;
     const { calibDataManager } = ext;
@@ -186,7 +189,7 @@ export class ScanSession {
     return { scanPara: { mode, axis, length, speed }, movePos };
   }
 
-  // What the phone's kit makes of it.
+  // The work of the phone's kit.
 
   async invokeCisAlgo(): Promise<AlgorithmPayload> {
     await this.configManager.ensureOutputDir();
@@ -203,7 +206,7 @@ export class ScanSession {
     return this.updateConfigs({ processMode });
   }
 
-  /** The parameters hold for the work only. */
+  /** Sets the parameters only for the time of the work. */
   async withTempConfigs<T>(parameters: Partial<CisParameters>, work: () => Promise<T>): Promise<T> {
     const keys = Object.keys(parameters);
     const before = Object.fromEntries(keys.map((key) => [key, this.configManager.get(key)]));

@@ -9,7 +9,7 @@ import DeviceSettings from './DeviceSettings.vue';
 const texts = uvMessages.en as Record<string, string>;
 afterEach(() => vi.unstubAllGlobals());
 
-/** What the page says, by the titles of its rows. */
+/** What the page shows, by the titles of its rows. */
 const shown = () =>
   Object.fromEntries(
     findAll('.ovd-form-label-cell').map((row) => {
@@ -94,7 +94,7 @@ test('the page follows the printer, and says nothing of one out of reach', async
       'Moisturizer · Print head 2': '--',
     }),
   );
-  // One that could neither wake nor fall asleep dries.
+  // A head that could neither wake up nor fall asleep dries.
   ext.updateDeviceInfo({ printerHeadParam: [{ ink_road: 1, work_state: 0 }] });
   await vi.waitFor(() => expect(shown()).toMatchObject({ 'Printhead 1': 'Error' }));
 

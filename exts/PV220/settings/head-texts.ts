@@ -5,7 +5,7 @@ import type { PrintHead } from '../uv-info';
 
 export type TempUnit = 'C' | 'F';
 
-/** Of degrees Celsius. */
+/** Formats a temperature in degrees Celsius in the user's unit. */
 export function formatTemp(celsius: number, unit: TempUnit): string {
   return `${Math.round(unit === 'F' ? celsius * 1.8 + 32 : celsius)}°${unit}`;
 }
@@ -20,7 +20,7 @@ const key = (name: string) => `device.pv220.${name}`;
 function stateKey(head: PrintHead | undefined): string {
   if (!head) return key('status_unknown');
   if (head.exit_state === false) return key('not_in_place');
-  // Nobody would look after a head that is said to sleep.
+  // A faulty head must not be shown as asleep, as nobody would care for it.
   if (head.work_state === HeadState.ABNORMAL) return key('device_state.error');
   return key(head.work_state === HeadState.AWAKE ? 'working' : 'standby');
 }

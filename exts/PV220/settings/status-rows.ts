@@ -11,7 +11,7 @@ export interface TempUnitChoice {
   choose(unit: TempUnit): unknown;
 }
 
-/** What the printer is at and what it has left. Of one out of reach nobody knows. */
+/** What the printer is doing, and what supplies it has left. For a disconnected printer nothing is known. */
 export function statusRows(ext: UvPrinterExt, { unit, choose }: TempUnitChoice): WidgetRecord[] {
   const { t } = ext.appContext;
   const isLost = ext.isDeviceDisconnected();

@@ -12,7 +12,7 @@ export const UNKNOWN = key('status_unknown');
 // Ink.
 
 const NORMAL = key('status_ink_normal');
-/** As the printer itself judges a cartridge. */
+/** The level at which the printer itself calls a cartridge slightly low. */
 const SLIGHTLY_LOW = 3;
 
 function isSlightlyLow(slot: InkTank): boolean {
@@ -51,7 +51,7 @@ const moistLevels: Readonly<Record<number, string>> = {
   2: key('status_moist_missing'),
 };
 
-/** The tank of a head, of which `index` 1 is the second. */
+/** The state of a head's tank. `index` 1 is the second head. */
 export function moisturizerText(
   index: number,
   moisturizing: UvInfo['moisturizing'],
@@ -75,7 +75,7 @@ export function wasteKey(waste: unknown): string {
   return fault ? wasteKeys[fault] : key('status_waste_normal');
 }
 
-/** The printer tells whether there is one. */
+/** The printer only tells whether there is a filter. */
 export function filterKey(filter: unknown): string {
   if (filter === undefined || filter === null) return UNKNOWN;
   return key(filter === true || filter === 1 ? 'status_filter_normal' : 'not_in_place');

@@ -37,7 +37,7 @@ export function useDeviceSettings(props: Page) {
   const { ext } = props;
   const unit = ref<TempUnit>(ext.storage.get<TempUnit>(TEMP_UNIT, 'C'));
 
-  /** The phone shows it in any case; the printer has a screen of its own. */
+  /** The phone uses the unit even if the printer doesn't take it, as that is only for the printer's own screen. */
   async function choose(chosen: TempUnit) {
     unit.value = chosen;
     ext.storage.set(TEMP_UNIT, chosen);

@@ -11,22 +11,22 @@ const ASK_AGAIN_MS = 3000;
 
 type AskedParts = 'apis' | 'device' | 'updateDeviceInfo' | 'logError' | 'off' | 'on';
 
-/** Something was plugged on or taken off. */
+/** Called when an accessory was attached or removed. */
 export function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
   logPushHandler(ext, 'accessoryStatusHandler', data);
   return renewAccessories(ext);
 }
 
-/** The printer lists them with its own firmware. Answers whether it has. */
+/** The printer lists its accessories together with its own firmware. Answers whether it has told them. */
 export async function readAccessories(ext: Pick<UvPrinter, AskedParts>): Promise<boolean> {
   const { device } = ext;
   try {
-    // Of two things that are plugged on, the first one's answer may come last.
+    // When two accessories are attached, the answer for the first one may come last.
     await askTogether(ext, () => ext.apis!.deviceInfo<UvInfo>());
     return true;
   } catch (error) {
     ext.logError('readAccessories', failureRecord(error));
-    // The carriage must not run into what nobody knows of.
+    // From now on the accessories are unknown: the plate's carriage must not run into one.
     if (ext.device === device) updateMeanwhile(ext, { extPluginData: undefined });
     return false;
   }

@@ -18,7 +18,7 @@ const consumableKinds = {
 export type ConsumableWarning = keyof typeof consumableKinds | 'NoName';
 export type ConsumableGroup = 'ink' | 'moist' | 'head';
 
-/** The native screens have texts of their own, with `_` between the names. */
+/** The native screens have their own texts, in whose keys `_` joins the names. */
 const nativeKey = (name: string) => `device_pv220_${name}`;
 
 export function consumableWarningKeys(
@@ -55,23 +55,26 @@ const segments: readonly Segment[] = [
 export const segmentOf = (code: number): Segment | undefined =>
   segments.find(({ from, to }) => code >= from && code <= to);
 
-/** Of an axis that has lost its place, as when somebody has pushed the head. Their texts say that a confirmation resets it. */
+/**
+ * Alarms about an axis that has lost its place, for example because somebody has pushed the head. Their texts say that
+ * confirming them resets the axis.
+ */
 export const isAxisAlarm = (code: string): boolean => ['5005', '5031'].includes(code);
 
-/** Those of its purifier have names, come by other reports and end by them. */
+/** The printer's own alarms have numbers. Those of its purifier have names, and begin and end by other reports. */
 export const isPrinterAlarm = ({ code }: Pick<DeviceException, 'code'>): boolean => /^-?\d+$/.test(code);
 
-/** The printer doesn't work on without a repair, so they must not be silenced. */
+/** After these the printer needs a repair before it works again, so they must not be silenced. */
 const lasting = [1002, 1003, 1008, 1009, 5001, 5002, 5003, 5004, 5005, 5006, 5007, 5008, 5011, 5031];
 export const canBeIgnored = (code: number): boolean => !lasting.includes(code);
 
-// Which cartridge or head it is about.
+// The cartridge or head that an alarm is about.
 
 const inkWords = ['cyan', 'magenta', 'yellow', 'black', 'varnish', 'white'];
 
 function nameInMessage(group: ConsumableGroup, message: string): string | undefined {
   if (group === 'ink') {
-    // What several models have in that place, such as "Fluorescent Red / DTG Magenta".
+    // Such a message names the inks of several models, as in "Fluorescent Red / DTG Magenta".
     if (message.includes('/')) return undefined;
     const word = message.toLowerCase().match(new RegExp(`\\b(${inkWords.join('|')})\\b`))?.[1];
     return word && nativeKey(word);
@@ -98,7 +101,7 @@ const groupNames: Readonly<Record<ConsumableGroup, string>> = {
   head: 'printhead',
 };
 
-/** The most telling name there is. */
+/** The most precise name that is known. */
 export function resolveAlarmNameKey(
   group: ConsumableGroup,
   code: number,
@@ -107,7 +110,8 @@ export function resolveAlarmNameKey(
 ): { nameKey: string; level: 'L1' | 'L2' | 'L3' | 'L4' } {
   const told = nameInMessage(group, message);
   const byCode = group === 'head' ? undefined : nameOfCode(group, code, sku);
-  // Fluorescent yellow and soft white are no yellow and no white: the user would exchange the wrong cartridge.
+  // The message may say only yellow for fluorescent yellow, or white for soft white. The user would exchange the wrong
+  // cartridge.
   const isHalf = told && byCode !== told && byCode?.endsWith(told.slice(told.lastIndexOf('_')));
   if (told && !isHalf) return { nameKey: told, level: 'L1' };
   if (byCode) return { nameKey: byCode, level: 'L2' };
@@ -115,7 +119,7 @@ export function resolveAlarmNameKey(
   return text ? { nameKey: text, level: 'L4' } : { nameKey: nativeKey(groupNames[group]), level: 'L3' };
 }
 
-/** What the printer says of a head that is too hot, such as "head 1 temp 46.5 threshold 45". */
+/** Reads the printer's message about a head that is too hot, such as "head 1 temp 46.5 threshold 45". */
 export function readOverheat(message: string): PlainRecord & {
   head?: number;
   temp?: number;

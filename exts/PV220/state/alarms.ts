@@ -20,7 +20,7 @@ function isRepeated({ shownAlarms }: UvPrinter, identity: string): boolean {
   return isKnown;
 }
 
-/** What users see of an alarm; the native screens translate its keys. */
+/** What users see of an alarm. The native screens translate its keys. */
 function toException(ext: UvPrinter, code: number, message: string): DeviceException {
   const alarm = { code: String(code), canBeIgnored: canBeIgnored(code), useNativeI18n: true };
   const segment = segmentOf(code);
@@ -38,7 +38,7 @@ function toException(ext: UvPrinter, code: number, message: string): DeviceExcep
 
 const codeOf = ({ info }: PlainRecord) => (isRecord(info) ? info.code : undefined);
 
-/** Nobody has to read what is over, and when it comes again it is news. */
+/** Removes alarms that have ended, so that they are shown again if they come back. */
 function withdrawEnded(
   { shownAlarms, deviceErrorManager }: UvPrinter,
   lasting: readonly PlainRecord[],
@@ -46,17 +46,17 @@ function withdrawEnded(
   const codes = lasting.map((alarm) => String(codeOf(alarm)));
   const isOver = (code: string) => !codes.includes(code);
   for (const identity of shownAlarms) if (isOver(identity.split(':')[0]!)) shownAlarms.delete(identity);
-  // Also those of the connection before.
+  // Also removes alarms from the connection before.
   deviceErrorManager.withdrawErrors((code) => isPrinterAlarm({ code }) && isOver(code));
 }
 
-/** Takes in all alarms that last; none means that all have ended. */
+/** Takes in all alarms that last at present. An empty report means that all have ended. */
 export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
   logPushHandler(ext, 'alarmHandler', data);
   const { headTemp } = ext.services;
   const alarms = [data].flat().filter((alarm): alarm is PlainRecord => isRecord(alarm));
   const isNone = !alarms.some((alarm) => Object.keys(alarm).length);
-  // One that comes alone may be news beside the others.
+  // An alarm that comes alone may be a new one beside the others, so it ends none of them.
   if (isNone || Array.isArray(data)) withdrawEnded(ext, alarms);
   if (isNone) {
     ext.logInfo('alarmHandler：本帧无有效告警，按「全部已清除」处理', data);
@@ -72,7 +72,7 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
       if (!isTooHot) headTemp.onOverheatAlarm(readOverheat(text));
       isTooHot = true;
     } else if (!isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
-      // It was measured from another place.
+      // The height was measured from a place that the axis has lost.
       if (isAxisAlarm(String(code))) ext.height.forget();
       ext.onReceiveError(toException(ext, code, text));
     }

@@ -9,7 +9,7 @@ import { inkRoadStatusHandler, inkTankStatusHandler, readTankLists } from './ink
 import { airPurifierRunTimeHandler, readClimate, tempHumityHandler } from './peripheral-reports';
 import { byIndex, moistureTankStatusHandler, wasteTankStatusHandler } from './tank-reports';
 
-/** What the cloud keeps of a printer, by the path of the report. */
+/** What the cloud has stored of a printer, by the path of the report. */
 const allDeviceInfoPaths = {
   machine: '/v1/platform/device/machine-info',
   project: '/v1/project/device/info',
@@ -17,7 +17,7 @@ const allDeviceInfoPaths = {
   wifi: '/v1/platform/wifi/info',
 } as const;
 
-/** In this order. */
+/** Handled in this order. */
 const peripheralTopicHandlers: Partial<Record<PushTopic, PushHandler<PrintingPrinter>>> = {
   PERIPHERAL_INK_TANK_STATUS: inkTankStatusHandler,
   PERIPHERAL_MOISTURE_TANK_STATUS: moistureTankStatusHandler,
@@ -52,7 +52,7 @@ function readHeads(info: PlainRecord): PrintHead[] | undefined {
   });
 }
 
-/** What the printer works with. What isn't told is left out. */
+/** The printer's parts and supplies. What isn't told is left out. */
 export function projectInfoToPeripherals(info: PlainRecord): UvInfo {
   const climate = [info.temp_humidity, info.temp_humity].find(isRecord);
   const moisturizing = readMoisture(info);
@@ -70,7 +70,7 @@ export function projectInfoToPeripherals(info: PlainRecord): UvInfo {
   };
 }
 
-/** Takes in the last reports of all kinds, and answers what is known then. Nothing for a broken answer. */
+/** Takes in the last reports of all kinds, and answers what is known then. Null for a broken answer. */
 export function normaliseAllDeviceInfo(ext: PrintingPrinter, answer: unknown): UvInfo | null {
   const reports = isRecord(answer) ? answer.attribute : undefined;
   if (!isRecord(reports)) {
@@ -95,7 +95,7 @@ export function normaliseAllDeviceInfo(ext: PrintingPrinter, answer: unknown): U
     ...(isRecord(projectInfo) && projectInfoToPeripherals(projectInfo)),
     ...(typeof ip === 'string' && ip && { ip }),
   });
-  // Also of a printer out of reach the cloud knows what it was at last.
+  // The cloud also tells the last mode of a printer that is out of reach, which doesn't count any more.
   const isReachable = ext.deviceInfo.connected !== false;
   if (isReachable && isRecord(mode) && mode.mode) deviceStateHandler(ext, mode);
   for (const [topic, handler] of Object.entries(peripheralTopicHandlers)) {

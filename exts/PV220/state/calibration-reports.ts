@@ -3,7 +3,7 @@ import type { PushData, UvPrinter } from '../uv-printer';
 
 const TAG = '[pv220][calibrationCancel]';
 
-/** The printer has ended its calibration mode: whatever relied on it ends, too. */
+/** The printer has ended its calibration mode, so everything that relies on it ends, too. */
 export function calibrationCancelHandler(ext: UvPrinter, data: PushData): void {
   if (!ext.runs.isUnderWay()) {
     ext.logInfo(`${TAG} no running calibration service, ignored`, data);

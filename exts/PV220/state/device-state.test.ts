@@ -88,7 +88,7 @@ test('a print is shown as such, also behind a late word of its transfer', () => 
   vi.spyOn(ext.taskQueue, 'shouldExposeTaskStatus').mockReturnValue(true);
   ext.shownPrint.taskReported('A', 'TRANSFERRING');
   expect(ext.deviceInfo.currentStatus).toBe('TRANSFERRING');
-  // Its mode is not told again.
+  // The printer doesn't report its mode again.
   ext.shownPrint.taskReported('A', 'PRINTING');
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });

@@ -50,7 +50,7 @@ function applyIncrementalInkTank(ext: UvPrinter, data: PushData): Branch {
 
 // Print heads, one on each road.
 
-/** Only in reports of a single road the two are the other way round. */
+/** In reports of a single road, and only there, the two numbers are swapped. */
 const singleRoadStates: Readonly<Record<number, number>> = { 1: 2, 2: 1 };
 
 function slotOfRoad(heads: readonly PrintHead[], road: number): number | undefined {

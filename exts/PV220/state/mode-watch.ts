@@ -1,30 +1,32 @@
 import { startLimit } from '@/common/timing';
 import { UvDeviceState } from '../model/device-states';
 
-/** The printer passes through some states on its way to others: these count only when they last. */
+/** The printer passes through some modes on its way to others. Such a mode counts only after it has lasted this long. */
 const CONFIRM_MS = 1500;
 
 type Confirmation = 'pause' | 'idle' | 'look';
 
-/** What is not settled yet about a printer's state. */
+/** Changes of the printer's mode that still have to be confirmed. */
 export class ModeWatch {
-  /** How often the printer has told what it is at. */
+  /** How often the printer has reported its mode. */
   reports = 0;
-  /** When it was last found at something else than before. */
+  /** When the mode was last seen to change. */
   changedAt = 0;
-  /** When the last order of this app should be over: what the printer does in its mode behind that may be another phone's. */
+  /**
+   * When the last order of this app should be over. What the printer does in its mode after that may be for another phone.
+   */
   ownUntil = Number.POSITIVE_INFINITY;
   /** How often the head has begun to move since the last order of this app was over. */
   strayMoves = 0;
-  /** While a height is measured, the head also stands still. */
+  /** A height is being measured. The head stands still in between, which doesn't count as idle. */
   isRanging = false;
-  /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */
+  /** Idle reports were ignored during a measurement, so the printer has to report its mode once more. */
   hasRanged = false;
-  /** Takes in the last of those rests, unless something else has been reported since. */
+  /** Takes in the last idle report that was ignored, unless something else has been reported since. */
   takeRest?: () => void;
-  /** What is shown until it is sure that the printer rests. */
+  /** The stage that is shown until it is certain that the printer rests. */
   stageBeforeRest = '';
-  /** By what they wait for: each ends its wait. */
+  /** For each kind of wait, the function that ends it. */
   private readonly stops = new Map<Confirmation, () => void>();
 
   isPending(name: Confirmation): boolean {
@@ -54,7 +56,7 @@ export class ModeWatch {
     if (mode !== UvDeviceState.IDLE) this.cancel('idle');
   }
 
-  /** This app has ordered something that takes so long at most. */
+  /** This app has ordered something that takes at most this long. */
   beginOwn(ms: number): void {
     this.ownUntil = Date.now() + ms;
   }
@@ -63,7 +65,7 @@ export class ModeWatch {
     this.strayMoves = 0;
   }
 
-  /** Nothing that was underway is settled any more. */
+  /** Changes from before no longer have to be confirmed. */
   reset(): void {
     this.isRanging = false;
     this.takeRest = undefined;

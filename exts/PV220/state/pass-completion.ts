@@ -5,7 +5,7 @@ import type { UvPrinter } from '../uv-printer';
 const counters = ['currentPrintPass', 'totalPrintPass', 'frameIndex', 'printNum'] as const;
 export type PassCounters = Partial<Record<(typeof counters)[number], number>>;
 
-/** Who knows how far a task has come, the newest word first. */
+/** All records that tell how far a task has come, the newest first. */
 function passInfoCandidates(ext: UvPrinter, task: PassCounters & { id?: string }): PlainRecord[] {
   const { taskQueue, reactiveData, deviceInfo } = ext;
   const isMeant = (other: unknown) => isRecord(other) && other.id === task.id;
@@ -29,7 +29,7 @@ export function detectPassCompletion(
   );
   const { currentPrintPass: pass, totalPrintPass: passes, frameIndex = 0, printNum = 0 } = detail;
   if (pass !== undefined && passes !== undefined) {
-    // The passes may be those of one copy. Where the printer counts no copies, its queue stays at the first.
+    // The passes may be those of a single copy. If the printer doesn't count copies, its queue always tells the first one.
     const copy = Number(candidates.find((each) => each.currentPrintPass === pass)?.frameIndex);
     const isEarlierCopy = copy > 1 && copy < printNum;
     const isComplete = passes > 0 && pass >= passes && !isEarlierCopy;

@@ -49,14 +49,14 @@ const takeFilter = tracedHandler(FILTER, (ext, { state }) => {
   return { branch: 'merge', filter };
 });
 
-/** A filter that has been put in has a run time of its own. */
+/** A filter that has just been put in has its own run time. */
 export async function filterStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
   takeFilter(ext, data);
   if (!readFlag(data.state)) return;
   const { device } = ext;
   try {
     const answer = await ext.apis!.getAirPurifierRunTime<unknown>();
-    // Meanwhile it may have been taken out again.
+    // The filter may have been taken out again meanwhile.
     const isCurrent = ext.device === device && ext.deviceInfo.filter === true;
     if (isCurrent && isRecord(answer) && Object.keys(answer).length) airPurifierRunTimeHandler(ext, answer);
   } catch (error) {

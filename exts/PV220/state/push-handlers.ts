@@ -27,7 +27,7 @@ import {
   taskListUpdateHandler,
 } from './task-reports';
 
-/** What each report changes. The other topics only serve those who wait for them. */
+/** What each report changes. All other topics only serve code that waits for them. */
 export const uvPushHandlers: PushHandlers<ReportingPrinter> = {
   DEVICE_STATE: deviceStateHandler,
   ALARM_INFO: alarmHandler,

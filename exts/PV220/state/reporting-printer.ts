@@ -5,7 +5,7 @@ import type { PushData, PushSource } from '../uv-printer';
 /** The printer as its reports change it. */
 export interface ReportingPrinter extends PrintingPrinter {
   readonly socketHandler: PushSource & {
-    /** For handlers whose topic is also waited for. */
+    /** To be called by handlers whose topic is also waited for. */
     resolve(topic: PushTopic, data: PushData): void;
   };
   readonly services: PrintingPrinter['services'] & {

@@ -89,7 +89,7 @@ test('the cloud tells all of it at once, and a broken answer changes nothing', (
         ink_tanks: [{ route: '1', serial: serial('DM') }, { route: 0, serial: serial('UY') }, 7],
         moisture_tanks: { ink_road_2: { index: 1 } },
         waste_tank: { exist: true, level_status: '2' },
-        // In the place of a head that is not there may be nothing.
+        // The list may have empty entries for missing heads.
         ink_roads: [{ road_index: '1', temp: 30 }, null],
       },
       '/v1/platform/device/state': { mode: 'WorkPlay', taskId: 'T' },

@@ -7,15 +7,15 @@ import type { UvTask } from '../queue/uv-task';
 import { modeFields, type UvInfo } from '../uv-info';
 import { askState } from './ask-state';
 
-/** The last reports of a print may come behind its end. */
+/** How long after its end the last reports of a print may still come. */
 const LATE_MS = 3000;
 
-/** What has become of a task's report. */
+/** What was done with a task's report. */
 export type ReportOutcome = 'shown' | 'queued' | 'printing' | 'stale';
 
 /**
- * The print that pages and native screens see, and its stage, are written here alone: each method says what has happened.
- * `ext.job`, the pushes, the minimised jobs and the pages follow.
+ * The only place that changes which print pages and native screens show, and in which stage. Each method tells what has
+ * happened. `ext.job`, the pushes, the minimised jobs and the pages follow.
  */
 export class ShownPrint {
   constructor(private readonly ext: PrintingPrinter) {}
@@ -25,35 +25,35 @@ export class ShownPrint {
     this.ext.updateReactiveData('processing.stepId', currentStatus);
   }
 
-  // What the queue says.
+  // What the queue tells.
 
-  /** The printer has told of the task that it is at; nothing when it is at none. */
+  /** The printer has told its present task; undefined when it has none. */
   taskRead(task: UvTask | undefined): void {
     this.ext.updateReactiveData('processingTaskDetail', task ?? {});
     this.ext.services.headTemp.onTaskUpdated();
   }
 
-  /** A new start of the app finds the printer at work. */
+  /** After a restart, the app finds the printer at work. */
   found(taskId: string, stage: MachineState): void {
-    // The printer's state may have come first, and won't be told again.
+    // The printer may have reported its mode before, and won't do so again.
     const isTold = stage === 'PRINTING' && this.ext.deviceInfo.currentStatus === 'START_PROCESS';
     this.show(isTold ? 'START_PROCESS' : stage, { taskId });
   }
 
-  /** The printer does not have it any more, nor tells how it has ended. */
+  /** The printer no longer has the print, and doesn't tell how it has ended. */
   vanished(): void {
     this.show('IDLE');
   }
 
-  // What this app does with it.
+  // What this app does with the print.
 
   sendingBegun(taskId: string): void {
-    // The printer may have been lost right behind its answer.
+    // The link may have been lost right after the printer's answer.
     if (this.ext.isDeviceDisconnected()) return;
     if (this.ext.taskQueue.shouldExposeTaskStatus(taskId)) this.show('TRANSFERRING', { taskId });
   }
 
-  /** What the printer has told of itself meanwhile is shown now. */
+  /** Shows what the printer has reported about itself during the transfer. */
   sent(taskId: string): void {
     const { deviceInfo, taskQueue } = this.ext;
     const { currentStatus, taskId: shown, currentDeviceMode } = deviceInfo;
@@ -63,16 +63,16 @@ export class ShownPrint {
     if (stage && stage !== 'IDLE') this.show(stage, { taskId });
   }
 
-  /** Confirmed by another road than the one by which the printer reports it. */
+  /** A pause or cancel was confirmed through the cloud, while the printer's own report doesn't arrive. */
   halted(taskId: string, stage: MachineState): void {
     if (this.ext.taskQueue.shouldExposeTaskStatus(taskId)) this.show(stage, { taskId });
   }
 
-  // What the printer reports of a task, or, without an id, of the one that it is at.
+  // Takes in a report about a task or, without an id, about the one that the printer works on.
 
   taskReported(taskId: string, stage: MachineState): ReportOutcome {
     if (taskId && !this.ext.taskQueue.shouldExposeTaskStatus(taskId)) return 'queued';
-    // Its mode says that better. A late word of the transfer may have hidden that.
+    // The printer's mode tells this more precisely, but a late report of the transfer may have hidden it.
     if (stage === 'PRINTING') {
       this.sent(taskId);
       this.checkEnd(taskId);
@@ -83,7 +83,10 @@ export class ShownPrint {
     return 'shown';
   }
 
-  /** Reports may overtake each other. One that comes long behind the end says that the printer has told it too early. */
+  /**
+   * Reports may overtake each other. But one that comes long after the end means that the printer has reported the end too
+   * early.
+   */
   private checkEnd(taskId: string): void {
     const { deviceInfo, endedTaskId } = this.ext;
     const { currentStatus = '', lastProcessingTime = 0 } = deviceInfo;
@@ -91,7 +94,7 @@ export class ShownPrint {
     if (isOver && hasPassed(LATE_MS, lastProcessingTime)) askState(this.ext);
   }
 
-  /** An ended task doesn't begin again; only its end can turn out to be another one. */
+  /** A task that has ended doesn't begin again. Only another kind of end may still be reported. */
   private isStale(taskId: string, incoming: MachineState): boolean {
     const { deviceInfo, endedTaskId } = this.ext;
     const { currentStatus: before = '' } = deviceInfo;
@@ -100,9 +103,9 @@ export class ShownPrint {
     return incoming !== 'FINISH_PROCESS' && !isOtherEnd;
   }
 
-  // What the printer reports of itself.
+  // What the printer reports about itself.
 
-  /** With what its mode means for the print, if anything. */
+  /** Takes in the printer's mode, with what it means for the print, if anything. */
   modeReported(mode: string, print: { stage?: MachineState; taskId?: string } = {}): void {
     const { stage, taskId } = print;
     const fields = { ...modeFields(mode), ...(taskId && { taskId }) };
@@ -110,17 +113,17 @@ export class ShownPrint {
     else this.ext.updateDeviceInfo(fields);
   }
 
-  /** A mode of which nobody knew whether it was only passed through. */
+  /** A mode has lasted through which the printer might only have passed. */
   modeLasted(stage: 'PAUSE_PROCESS' | 'IDLE'): void {
     this.show(stage);
   }
 
-  /** The result belongs where it has come to nothing. */
+  /** Call the result if the measurement comes to nothing: it shows the stage from before. */
   measuringBegun(): () => void {
     const { currentStatus: before = 'IDLE' } = this.ext.deviceInfo;
     this.show('MEASURE');
     return () => {
-      // A printer that is lost meanwhile is not idle.
+      // If the link was lost meanwhile, the printer must not be shown as idle.
       if (this.ext.deviceInfo.currentStatus === 'MEASURE') this.show(before);
     };
   }

@@ -1,7 +1,7 @@
-/** A printer has fewer of everything, and a wrong number must not fill the memory. */
+/** No printer has more slots, and a wrong number must not fill the memory. */
 const LAST_SLOT = 31;
 
-/** A whole number of a slot, also as a text. */
+/** The number of a slot, which may also come as text. */
 export function slotOf(value: unknown): number | undefined {
   const isText = typeof value === 'string' && value.trim() !== '';
   const slot = isText ? Number(value) : value;
@@ -10,7 +10,7 @@ export function slotOf(value: unknown): number | undefined {
     : undefined;
 }
 
-/** A copy with the fields merged over those of one slot. Slots before it that nobody has told of are empty. */
+/** A copy of the list with the fields merged into one slot. Slots before it that are still missing become empty ones. */
 export function mergeIntoSlot<T extends object>(list: readonly T[], slot: number, fields: T): T[] {
   const merged = [...list];
   while (merged.length <= slot) merged.push({} as T);

@@ -50,7 +50,7 @@ const stepLog =
   (step: string, ...details: unknown[]) =>
     ext.logInfo(TAG, `phase:${handler}`, `step:${step}`, ...details);
 
-// How far the task is.
+// The progress of a task.
 
 const HANDLER = 'taskDataUpdateHandler';
 
@@ -100,7 +100,7 @@ function takeTaskStatus(ext: ReportingPrinter, task: TaskPush & { id: string; st
   if (skipped) log(skipped, { taskId, previous, incoming: taskStatus, currentStatus });
 }
 
-/** As the log names them: for the trace, and for what is not shown. */
+/** The names of the outcomes in the log: for the trace, and for reports that are not shown. */
 const outcomeSteps: Readonly<Record<ReportOutcome, readonly [trace: string, skipped?: string]>> = {
   queued: ['skipNonProcessingTask', 'skipNonProcessingTaskStatus'],
   printing: ['skipPrintingStatus', 'skipPrintingCurrentStatus'],
@@ -108,7 +108,7 @@ const outcomeSteps: Readonly<Record<ReportOutcome, readonly [trace: string, skip
   shown: ['applyCurrentStatus'],
 };
 
-// What has happened to it.
+// Events of a task.
 
 const { START, RESUME, PAUSE, DRYING, FINISH, CANCEL } = ProcessEventAction;
 
@@ -135,11 +135,11 @@ export async function taskListUpdateHandler(ext: UvPrinter, data: PushData): Pro
   await ext.taskQueue.updateTaskData();
 }
 
-// What it wants of the print data. It makes them itself, so nothing has to be sent.
+// The printer's requests for print data. It makes these itself, so nothing has to be sent.
 
 const RETRY_MS = 3000;
 
-/** A task that is being created is not ready to be asked about. */
+/** A task that is still being created doesn't count yet. */
 async function waitForQueuedTask(ext: UvPrinter, id: string, tries: number): Promise<UvTask | undefined> {
   for (let attempt = 1; attempt <= tries; attempt++) {
     const task = await ext.taskQueue.getTaskDetail(id);

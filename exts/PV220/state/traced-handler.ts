@@ -1,13 +1,13 @@
 import { logPushBranch, logPushHandler } from '../push/trace';
 import type { PushData, UvPrinter } from '../uv-printer';
 
-/** The way that a handler has taken, and what led it there. */
+/** Which way a handler has taken, and why. */
 export interface Branch {
   branch: string;
   [detail: string]: unknown;
 }
 
-/** A handler that leaves in the log what it was told, and what it has made of it. */
+/** A handler that logs what it was told, and what it has made of that. */
 export const tracedHandler =
   <Data = PushData>(name: string, take: (ext: UvPrinter, data: Data) => Branch) =>
   (ext: UvPrinter, data: Data): void => {

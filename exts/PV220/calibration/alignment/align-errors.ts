@@ -5,7 +5,7 @@ import { CalibrationFailure } from '../failures';
 
 const key = <Name extends string>(name: Name) => `device.pv220.${name}` as const;
 
-/** Keys of texts: what the user can do is the same for some. */
+/** Keys of texts. Some failures share one, as the user can do the same about them. */
 export const ScanAlignErrorCode = {
   ALGO_NOT_READY: NO_ALGORITHM_KEY,
   CIS_BOARD_NOT_DETECTED: key('plate_mismatch'),
@@ -22,7 +22,7 @@ export type ScanAlignErrorCode = ValueOf<typeof ScanAlignErrorCode>;
 
 export class ScanAlignError extends CalibrationFailure<ScanAlignErrorCode> {}
 
-/** The calibration documents have words of their own for what they lack. */
+/** The calibration documents use their own codes for missing data. */
 const documentFaults = {
   CIS_FINAL_MATRIX_EMPTY: ScanAlignErrorCode.CIS_FINAL_MATRIX_EMPTY,
   CIS_CALIB_DATA_UNAVAILABLE: ScanAlignErrorCode.CIS_CALIB_DATA_INVALID,

@@ -35,7 +35,7 @@ type RunStep = (ext: AlignPrinter, signal: AbortSignal, values: AlignValues) => 
 const listOf = (value: unknown): number[] => (Array.isArray(value) ? value : []);
 
 async function print(ext: AlignPrinter, signal: AbortSignal, chart: string, printNum?: number) {
-  // A step that is taken up again is the first one.
+  // A retry may begin with this step, so the height may not be measured yet.
   if (!getLiftHeightData(ext)) await measure(ext, signal);
   await printZAxisLiftHeight(ext, { signal });
   const failureOf = (detail: string) => new ScanAlignError(ScanAlignErrorCode.PRINT_FAILED, detail);
@@ -47,7 +47,7 @@ async function print(ext: AlignPrinter, signal: AbortSignal, chart: string, prin
 const findPrinthead: RunStep = async (ext, signal, values) => {
   const { cisScanManager, calibDataManager } = ext;
   await measure(ext, signal);
-  // At its end the alignment changes this document.
+  // Fails now if the printer's document can't be read, as the alignment changes it at its end.
   await calibDataManager.loadForChange();
   const entry: ScanEntry = calibDataManager.getImgListByMode(CisScanMode.PRINT_HEAD_Y) ?? PRINTHEAD_SCAN;
   const { scanPosition, yMoveSpeed = PRINTHEAD_SCAN.movePos.yMoveSpeed } = entry.movePos ?? {};
@@ -77,7 +77,7 @@ async function measure(ext: AlignPrinter, signal: AbortSignal): Promise<void> {
   );
 }
 
-/** The next reading goes by it. */
+/** The next evaluation uses this matrix. */
 async function usePublicMatrix(ext: AlignPrinter, { publicPerspectiveMatrix }: AlignValues): Promise<void> {
   if (!publicPerspectiveMatrix.length) return;
   await ext.calibDataManager.updatePublicPerspectiveMatrix(publicPerspectiveMatrix);
@@ -104,7 +104,7 @@ const alignLargeBoard: RunStep = async (ext, signal, values) => {
   if (!(await cisScanManager.getBigBoardBgImg({ signal }))) {
     throw new ScanAlignError(ScanAlignErrorCode.CIS_LARGE_BG_SCAN_FAILED, 'no picture of the large board');
   }
-  // For the scan the printer's old document has been brought to the phone again.
+  // The scan has copied the printer's old document to the phone again.
   await usePublicMatrix(ext, values);
   const { perspectiveMatrix } = await cisScanManager.runScanAlignAlgo(
     CisScanMode.LARGE_BOARD,
@@ -114,7 +114,7 @@ const alignLargeBoard: RunStep = async (ext, signal, values) => {
   ext.logInfo(ALIGN_TAG, 'large board matrix cached');
 };
 
-/** Hands what has been found to the printer. */
+/** Sends the results to the printer. */
 const finalize: RunStep = async (ext, signal, values) => {
   const { printheadYPos, smallBoard, largeBoard } = values;
   const { calibDataManager } = ext;

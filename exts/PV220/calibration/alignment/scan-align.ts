@@ -28,7 +28,7 @@ const needs: readonly Check[] = [
 ];
 const checks: readonly Check[] = [isConnected, isInLan, hasAlgorithm, ...needs];
 
-/** By the texts that tell the user what to do. */
+/** Codes by the key of the text that tells the user what to do. */
 const refusalCodes: Readonly<Partial<Record<string, string>>> = {
   [NO_LAN_KEY]: 'LOCAL_CONNECTION_REQUIRED',
   'device.pv220.printhead_1_sleeping_wake': 'HEAD_SLEEPING',
@@ -40,11 +40,14 @@ const refusalCodes: Readonly<Partial<Record<string, string>>> = {
 
 const noValues = (): AlignValues => ({ smallBoard: [], largeBoard: [], publicPerspectiveMatrix: [] });
 
-/** Ties what the sensor sees to where the heads print: it looks at charts that they have printed. */
+/**
+ * Finds out how the sensor's pictures relate to the places where the heads print: the sensor scans charts that the heads
+ * have printed.
+ */
 export class ScanAlignService {
   lastErrorCode: string | null = null;
   private calibValue = noValues();
-  /** Where a retry begins. */
+  /** The step with which a retry begins. */
   private failedStep: AlignStep | null = null;
   private readonly calibration: ResumableCalibration<AlignStep>;
 
@@ -74,7 +77,7 @@ export class ScanAlignService {
     return structuredClone(this.calibValue);
   }
 
-  /** Whether the user has to do something first. */
+  /** Answers whether the user has to do something first. */
   async prepare(): Promise<{ ok: boolean; code?: string; i18nKey?: string }> {
     const refusal = await firstRefusal(this.ext, checks);
     if (!refusal) return { ok: true };
@@ -91,7 +94,7 @@ export class ScanAlignService {
     return ack;
   }
 
-  /** From the step on that has failed, with what those ahead of it have found. */
+  /** Begins with the step that has failed, and uses the results of the steps before it. */
   async retryCalibration(): Promise<StartAck> {
     const { failedStep } = this;
     if (!failedStep) return this.startCalibration();
@@ -114,7 +117,10 @@ export class ScanAlignService {
     return { success: false, errorCode, failedStep };
   }
 
-  /** Also a printer that this phone has left in its calibration mode: the order would end what another one has it do. */
+  /**
+   * Also ends a calibration mode in which this phone has left the printer. In all other cases nothing is sent, as that would
+   * end what another phone has the printer do.
+   */
   async cancel(): Promise<void> {
     const { ext, calibration } = this;
     if (calibration.cancel() || ext.runs.isUnderWay() || !ext.runs.owes('Calibration')) return;
@@ -126,7 +132,7 @@ export class ScanAlignService {
     }
   }
 
-  /** The printer has stopped already. */
+  /** To be called when the printer has stopped by itself. */
   abortByFirmware(): void {
     if (!this.calibration.cancel(new CancelledByPrinter())) return;
     this.ext.logInfo(ALIGN_TAG, 'firmware-initiated cancel, aborting session');
@@ -148,7 +154,7 @@ export class ScanAlignService {
     this.emitResult({ success: false, failedStep, errorCode });
   }
 
-  /** What the last step hands over is made by those ahead of it. */
+  /** The last step needs the results of those before it, so a retry may have to begin earlier. */
   private stepToResume(failedStep: AlignStep): AlignStep {
     if (failedStep !== 'finalize') return failedStep;
     return this.calibValue.smallBoard.length ? 'largeBoard' : 'smallBoard';

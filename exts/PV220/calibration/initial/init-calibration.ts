@@ -45,7 +45,7 @@ type Phase = (
   onProgress: (hdr: HdrProgress) => void,
 ) => Promise<Record<string, unknown>>;
 
-/** In their order. Each answers what the printer is to keep. */
+/** The phases in their order. Each answers the settings that the printer is to store. */
 const phases: Readonly<Record<MeasuringPhase, Phase>> = {
   opticalPath: runOpticalPathPhase,
   hdr: runHdrPhase,
@@ -53,9 +53,9 @@ const phases: Readonly<Record<MeasuringPhase, Phase>> = {
   printPlaneHeight: runPrintPlaneHeightPhase,
 };
 
-/** What a printer measures of its sensor and its plate once, before it scans and prints. */
+/** Measures once what a printer has to know about its sensor and its plate before it can scan and print. */
 export class InitCalibrationService {
-  /** Of this app; what the phases have found is kept by the printer. */
+  /** The state of this app. The results of the phases are stored by the printer. */
   readonly state: InitCaliState = reactive(initialState());
   private readonly calibration: ResumableCalibration<MeasuringPhase>;
 
@@ -74,13 +74,13 @@ export class InitCalibrationService {
     });
   }
 
-  /** Whether the user has to do something first. */
+  /** Answers whether the user has to do something first. */
   async prepare(): Promise<{ ok: boolean; blockKey?: string }> {
     const blockKey = await firstRefusal(this.ext, checks);
     return blockKey ? { ok: false, blockKey } : { ok: true };
   }
 
-  /** Out of the way of the user, who looks at the plate. */
+  /** Moves the head aside, so that the user can look at the plate. */
   async parkPrintHead(): Promise<{ ok: boolean; blockKey?: string }> {
     const areDoorsClear: Check = async () =>
       (await this.isDoorsKnownBlocked()) ? 'device.pv220.please_open_doors_before_calibration' : undefined;
@@ -107,7 +107,7 @@ export class InitCalibrationService {
     return this.launch(undefined, checks);
   }
 
-  /** From the phase on that has failed. */
+  /** Begins with the phase that has failed. */
   retryCalibration(): Promise<StartAck> {
     return this.launch(this.state.failedPhase ?? undefined);
   }
@@ -120,7 +120,7 @@ export class InitCalibrationService {
     return ack;
   }
 
-  /** Nobody wants to know of it any more. What is under way ends as cancelled. */
+  /** The state is no longer needed. A running calibration ends as cancelled. */
   reset(): void {
     this.calibration.cancel();
     Object.assign(this.state, initialState());
@@ -133,7 +133,7 @@ export class InitCalibrationService {
       this.emitState({ phase, hdr });
     });
     signal.throwIfAborted();
-    // What takes minutes would have to be measured again.
+    // After a single lost answer, minutes of measuring would have to be repeated.
     await askTwice(() => ext.setDeviceConfig(values));
     ext.logInfo(`${TAG} phase done`, phase, values);
   }

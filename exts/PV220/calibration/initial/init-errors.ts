@@ -10,7 +10,7 @@ const LEVELING_FAILED = key('onboarding.init.leveling_failed');
 const HEIGHT_FAILED = key('height_measurement_failed');
 const SMALL_PLATE_MISSING = key('plate_small_not_installed');
 
-/** Keys of texts: what the user can do is the same for some. */
+/** Keys of texts. Some failures share one, as the user can do the same about them. */
 export const InitCaliErrorCode = {
   ALGO_FAILED: READING_FAILED,
   ALGO_NOT_READY: NO_ALGORITHM_KEY,

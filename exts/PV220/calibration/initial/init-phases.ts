@@ -10,19 +10,19 @@ export const InitCaliPhase = {
 } as const;
 export type InitCaliPhase = ValueOf<typeof InitCaliPhase>;
 
-/** What the printer does. */
+/** The phases in which the printer measures. */
 export type MeasuringPhase = Exclude<InitCaliPhase, 'prepare' | 'done'>;
 
-/** How far the lights are adjusted. */
+/** How far the adjustment of the lights has come. */
 export interface HdrProgress {
   channel: '' | 'r' | 'g' | 'b';
-  /** From 1 on. */
+  /** Counts from 1. */
   step: number;
   totalSteps: number;
   power: number;
 }
 
-/** What the native screens rebuild themselves from. */
+/** The state from which the native screens restore their view. */
 export interface InitCaliState {
   phase: InitCaliPhase;
   running: boolean;

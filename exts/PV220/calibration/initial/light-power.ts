@@ -16,7 +16,7 @@ import type { InitPrinter } from './init-printer';
 import { clearScans, invokeInitCalibrationAlgo, saveInitCalibrationImage } from './read-scan';
 import { type ExposureTrial, tryExposures } from './trial-exposure';
 
-/** What the algorithm has found out of a light; it wants it back with the next picture. */
+/** What the algorithm has found out about one light. It gets this back with the next picture. */
 interface LightState {
   done: boolean;
   bestIntensity?: number;
@@ -32,7 +32,7 @@ function powersAfter(previousBest?: number): readonly number[] {
   return LIGHT_POWERS.filter((power) => power >= previousBest * NEXT_LIGHT_SHARE);
 }
 
-/** Tries each light from dark to bright, until the algorithm has seen enough of it. */
+/** Tries each light from dark to bright, until the algorithm has seen enough. */
 class LightTuner {
   private readonly exposure: Exposure = { ...FIRST_EXPOSURE };
   private readonly states: LightStates = { r: { done: false }, g: { done: false }, b: { done: false } };
@@ -92,7 +92,7 @@ class LightTuner {
   }
 }
 
-/** Has all lights on at once, and the algorithm judge what the sensor sees. */
+/** Switches all lights on, and has the algorithm judge the sensor's pictures. */
 async function judge(
   ext: InitPrinter,
   signal: AbortSignal,

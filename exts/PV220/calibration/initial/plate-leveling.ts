@@ -20,7 +20,7 @@ import { clearScans, invokeInitCalibrationAlgo, saveInitCalibrationImage } from 
 const TAG = '[pv220][init-calibration][leveling]';
 const MAIN_BOARD = 2;
 
-/** What to do about the tilt that the algorithm has seen. */
+/** What the algorithm says about the plate's tilt, and what to do about it. */
 interface LevelingResult {
   levelingFinish?: number;
   lastResult?: unknown;
@@ -30,7 +30,7 @@ interface LevelingResult {
   levelingStep?: number;
 }
 
-/** The printer keeps the tilt of its plate as the command that tells its motors. */
+/** The printer stores the tilt of its plate as the command for its motors. */
 const toCommand = (degree: string) => `M2919 S${degree}`;
 
 function readDegree(command: unknown): number | undefined {
@@ -38,7 +38,10 @@ function readDegree(command: unknown): number | undefined {
   return degree === undefined ? undefined : Number(degree);
 }
 
-/** What is seen adds to what the printer goes by now: another phone may have levelled it since this one has connected. */
+/**
+ * The measured tilt is added to the one that the printer uses now. It is read anew, as another phone may have levelled the
+ * plate since this phone has connected.
+ */
 async function readStartDegree(ext: InitPrinter): Promise<number> {
   const known = await askAgainIfEmpty(async () => {
     const settings = await ext.getDeviceConfig(['motionCaliZPlaneDegree']);
@@ -51,7 +54,7 @@ async function readStartDegree(ext: InitPrinter): Promise<number> {
   return 0;
 }
 
-/** Turns the plate's screws until it lies level. Answers its tilt to the motors' axes in degrees. */
+/** Turns the plate's screws until it is level. Answers the plate's tilt against the motors' axes, in degrees. */
 async function level(ext: InitPrinter, signal: AbortSignal, startDegree: number): Promise<number> {
   const config = await resolveComScanConfig(ext, 'getLeveling', LEVELING_SCAN);
   await absoluteMoveAndWait(ext, { y: 0, z: 0, f: CALIBRATION_MOVE_SPEED }, signal);

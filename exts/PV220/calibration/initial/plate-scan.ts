@@ -4,7 +4,7 @@ import type { ComScanConfig } from '../../scan/com-scan-config';
 import { InitCaliError, type InitCaliErrorCode } from './init-errors';
 import type { InitPrinter } from './init-printer';
 
-/** A phase that looks at the small plate. Its failures name it. */
+/** What names a phase that scans the small plate, in the log and in its failures. */
 export interface PlatePhase {
   /** For log and failures. */
   tag: string;

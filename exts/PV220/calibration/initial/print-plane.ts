@@ -33,7 +33,7 @@ interface SharpnessResult {
   score?: unknown;
 }
 
-/** A second try, as the plate may still have been moving. */
+/** Tries twice, as the plate may still have been moving. */
 async function measurePlate(ext: InitPrinter, signal: AbortSignal): Promise<number> {
   const measure = async () => {
     await pause(HEIGHT_SETTLE_MS);
@@ -56,7 +56,7 @@ async function measurePlate(ext: InitPrinter, signal: AbortSignal): Promise<numb
   }
 }
 
-/** What else is kept of it is no reason to fail. */
+/** Stores something that the calibration doesn't depend on: a failure is only logged. */
 async function attempt<T>(ext: InitPrinter, failure: string, step: () => Promise<T>): Promise<T | undefined> {
   try {
     return await step();
@@ -69,11 +69,11 @@ async function attempt<T>(ext: InitPrinter, failure: string, step: () => Promise
 interface PlaneSearch {
   config: ComScanConfig;
   start: number;
-  /** What a height would come to. */
+  /** The distance from the sensor's line to the heads that this height of the plate would mean. */
   distanceAt(z: number): number;
 }
 
-/** Lifts the plate step by step to where it is sharp. */
+/** Lifts the plate step by step to the height at which the sensor sees it sharply. */
 async function findSharpPlane(
   ext: InitPrinter,
   signal: AbortSignal,
@@ -104,7 +104,7 @@ async function findSharpPlane(
   throw new InitCaliError(InitCaliErrorCode.PRINT_PLANE_MAX_ITERATIONS, text);
 }
 
-/** Ahead of the move: the plate must not be pressed against the heads. */
+/** To be called before the move: the plate must not be pressed against the heads. */
 function assertReachable(z: number, distance: number): void {
   const { max } = AxisLimits.Z_AXIS;
   if (!(z <= max)) {
@@ -120,7 +120,7 @@ function failOutOfRange(distance: number): never {
   throw new InitCaliError(InitCaliErrorCode.PRINT_PLANE_OUT_OF_RANGE, text);
 }
 
-/** Prints and scans go by the new distance from now on. */
+/** From now on, prints and scans use the new distance. */
 function updateOffsets(ext: InitPrinter, distance: number): void {
   const offsets = readOffsets({ ...ext.deviceInfo, linearToHeadDistance: distance });
   if (isFilled(offsets)) ext.updateDeviceInfo(offsets);

@@ -11,10 +11,10 @@ const TAG = '[pv220][init-calibration]';
 
 const inputFolder = (ext: InitPrinter) => `${ext.cisScanResPath}/${DEFAULT_INPUT_PATH}`;
 
-/** The algorithm reads all pictures that lie there: those of other phases must be gone. */
+/** The algorithm reads all pictures in the folder, so those of other phases must be removed. */
 export const clearScans = (ext: InitPrinter): Promise<void> => new FileStorage(ext).delete(inputFolder(ext));
 
-/** Answers where the sensor's last picture lies now. */
+/** Stores the sensor's last picture, and answers its path. */
 export async function saveInitCalibrationImage(ext: InitPrinter, fileName: string): Promise<string> {
   const code = InitCaliErrorCode.SAVE_IMAGE_FAILED;
   const image = await ext.deviceControl.getScanImage();
@@ -26,7 +26,7 @@ export async function saveInitCalibrationImage(ext: InitPrinter, fileName: strin
   return path;
 }
 
-/** What the phone's kit reads in the saved pictures. `extra` are the parameters of its mode. */
+/** Has the phone's kit evaluate the saved pictures. `extra` are the parameters of its mode. */
 export async function invokeInitCalibrationAlgo<T extends object>(
   ext: InitPrinter,
   processMode: CisProcessMode,

@@ -7,11 +7,11 @@ const TAG = '[pv220][init-calibration][exposure]';
 
 export interface ExposureTrial {
   set(exposure: Exposure): Promise<void>;
-  /** What was tried last stays. */
+  /** Keeps the powers that were tried last. */
   keep(): void;
 }
 
-/** Tries powers of the sensor's lights. The former ones come back however that ends, unless one is kept. */
+/** Tries powers of the sensor's lights. In the end the former powers are restored, unless `keep` was called. */
 export async function tryExposures<T>(
   ext: UvPrinter,
   phase: (trial: ExposureTrial) => Promise<T>,

@@ -17,25 +17,31 @@ export interface Readings {
   y: number;
 }
 
-/** Without an answer the printer may have any of what it was sent since the charts were printed. */
+/**
+ * The calibrations that the printer was sent since the charts were printed. When an answer was lost, the printer may have
+ * any of them.
+ */
 export interface Tries {
-  /** The calibration by which they were printed. */
+  /** The calibration with which the charts were printed. */
   base?: PlainRecord;
   sent: string[];
-  /** What the phone keeps may be one of them, of which the printer has heard nothing. */
+  /** The phone's own copy may be one of them, even if the printer has never got it. */
   hasSent?: boolean;
-  /** Ahead of each order: the page may end before its answer. */
+  /** To be called before each order, as the page may end before the answer. */
   keep?(): void;
 }
 
 const READINGS_FILE = 'printCaliValue.json';
-/** How kits say that they are too old for it. */
+/** How kits say that they are too old for this. */
 const MISSING = /nomatch|未实现|not implemented/i;
 
 const readPrinterCali = (ext: UvPrinter) =>
   readForChange(() => ext.apis!.getPrinterCaliFile<Blob | undefined>());
 
-/** The kit changes the file that it finds: the printer's own, or none. What else stands there was measured at the factory. */
+/**
+ * The kit changes the file that it finds, which must be the printer's own, or none. Its other values were measured at the
+ * factory.
+ */
 export async function seedCalibrationBase(
   ext: UvPrinter,
   path: string,
@@ -54,14 +60,14 @@ export async function seedCalibrationBase(
     own ? "the printer's own file is the base" : 'the printer has no file yet',
     path,
   );
-  // The one of another printer must not become the base.
+  // The file of another printer must not become the base.
   await failAs(printFailure(FILE_GENERATE_FAILED), () =>
     own ? storage.writeJSON(path, own) : storage.delete(path),
   );
   return own;
 }
 
-/** For a printer that has lost it. */
+/** Sends a printer that has lost its calibration the former one. */
 export async function giveBackCalibration(ext: UvPrinter, base: PlainRecord): Promise<void> {
   const { FILE_READ_FAILED, FIRMWARE_SAVE_FAILED } = PrintCaliErrorCode;
   const told = await failAs(printFailure(FILE_READ_FAILED), () => readPrinterCali(ext));
@@ -90,7 +96,7 @@ async function generate(ext: UvPrinter, inputPath: string, outputPath: string): 
   if (code !== 0) throw new PrintCaliError(FILE_GENERATE_FAILED, `algo code=${code} message=${message}`);
 }
 
-/** Gives the printer a calibration by which its heads print one on the other. */
+/** Gives the printer a calibration that brings the prints of its heads together. */
 export async function applyReadings(
   ext: UvPrinter,
   signal: AbortSignal,
@@ -108,7 +114,7 @@ export async function applyReadings(
   signal.throwIfAborted();
   const { bytes, text } = await failAs(printFailure(PrintCaliErrorCode.FILE_READ_FAILED), async () => {
     const written = await filesOf(ext).read2Buffer(output);
-    // A printer with half a file could never be calibrated again: its own is the base of the next one.
+    // A printer with half a file could never be calibrated again, as the next calibration is based on it.
     return { bytes: written, text: JSON.stringify(JSON.parse(new TextDecoder().decode(written))) };
   });
   await failAs(printFailure(PrintCaliErrorCode.FIRMWARE_SAVE_FAILED), async () => {

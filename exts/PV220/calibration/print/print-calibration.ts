@@ -37,7 +37,7 @@ const TRIES = 'tries';
 const hasTwoUvHeads: Check = ({ deviceInfo }) =>
   deviceInfo.sku === UvSku.DOUBLE_UV ? undefined : 'METHOD_NOT_AVAILABLE';
 
-/** Those that ask nothing of the printer come first. */
+/** Checks that need no answer from the printer come first. */
 const checks: readonly Check[] = [
   isConnected,
   isInLan,
@@ -51,7 +51,7 @@ const checks: readonly Check[] = [
 
 const isReading = (value: number) => Number.isInteger(value) && Math.abs(value) <= MAX_READING;
 
-/** Brings the prints of two heads together: they print charts, and the user reads by how much one is off. */
+/** Brings the prints of two heads together: they print charts, on which the user reads by how much one head is off. */
 export class PrintCaliService {
   private readonly kept: StoredRecords<Tries & { id: string }>;
 
@@ -59,7 +59,9 @@ export class PrintCaliService {
     this.kept = new StoredRecords(ext, 'printCaliTries');
   }
 
-  /** Also those of a page that the phone has ended: its user still has the charts, and gives the same readings again. */
+  /**
+   * Also the tries of a page that the phone has ended: the user still has the charts, and enters the same readings again.
+   */
   private get tries(): Tries {
     const [known] = this.kept.all;
     const tries: Tries = { base: known?.base, sent: [...(known?.sent ?? [])], hasSent: Boolean(known) };
@@ -78,7 +80,7 @@ export class PrintCaliService {
     return this.ext.runs.isUnderWay(PRINT_CALI_TAG);
   }
 
-  /** Answers why the charts can't be printed now; else `begin` prints them. */
+  /** Answers why the charts can't be printed now. If they can, `begin` prints them. */
   async runGates(begin?: () => void): Promise<string | null> {
     const refusal = await refusalToStart(this.ext, PRINT_CALI_TAG, checks, begin);
     return refusal ? toPrintCode(refusal) : null;
@@ -97,7 +99,10 @@ export class PrintCaliService {
     return { accepted: false, code };
   }
 
-  /** The next charts are printed by what the printer has. A try that was cut off may have cost it that. */
+  /**
+   * The next charts are printed with the calibration that the printer has. An interrupted try may have cost the printer its
+   * own, so it gets that back.
+   */
   private async endTries(): Promise<void> {
     const [last] = this.kept.all;
     if (!last) return;
@@ -106,11 +111,11 @@ export class PrintCaliService {
       this.kept.remove(TRIES);
       return;
     }
-    // The printer had none, and what the phone keeps may be one of them.
+    // The printer had no calibration, and the phone's copy may be one of the tries.
     this.kept.put({ ...last, sent: [] });
   }
 
-  /** In steps of the charts' scales. */
+  /** The readings count steps of the charts' scales. */
   async apply(x: number, y: number): Promise<StartAck> {
     const { ext } = this;
     if (!isReading(x) || !isReading(y)) {
@@ -129,10 +134,10 @@ export class PrintCaliService {
     this.emitPhase('resetting');
     const failure = `${PRINT_CALI_TAG} post-apply head reset failed`;
     try {
-      // Else the head stays with what another phone has it do.
+      // Moves the head only if no other phone is using it.
       if (await isAtRest(ext)) await parkHeadIfPossible(ext, signal, failure);
     } catch (error) {
-      // The printer has the readings: who hears of a lost link gives it the same ones again.
+      // The printer already has the readings. A user who was told of a lost link would enter them again.
       if (isCancellation(error)) throw error;
       ext.logError(failure, error);
     }
@@ -155,7 +160,7 @@ export class PrintCaliService {
     if (cancelRun(this.ext, PRINT_CALI_TAG)) this.ext.logInfo(PRINT_CALI_TAG, 'cancelled by user');
   }
 
-  /** The printer has stopped already. */
+  /** To be called when the printer has stopped by itself. */
   invalidate(): void {
     if (cancelRun(this.ext, PRINT_CALI_TAG, new CancelledByPrinter()))
       this.ext.logInfo(PRINT_CALI_TAG, 'invalidated');

@@ -13,7 +13,7 @@ export type PrintCaliPrinter = HomingPrinter & {
 
 export type PrintPhase = 'homing' | 'cleaning' | 'measuring' | 'printing';
 
-/** One for each direction in which the second head may be off. */
+/** One chart for each direction in which the second head may be off. */
 const charts = ['dual-head-x-axis', 'dual-head-y-axis'] as const;
 
 async function clean(ext: PrintCaliPrinter, signal: AbortSignal): Promise<void> {

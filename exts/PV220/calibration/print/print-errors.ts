@@ -26,6 +26,6 @@ export const printFailure =
   (detail: string): PrintCaliError =>
     new PrintCaliError(code, detail);
 
-/** The checks that serve all calibrations have one code for it. */
+/** The checks that all calibrations share have another code for a busy printer. */
 export const toPrintCode = (refusal: string): string =>
   refusal === DEVICE_BUSY ? PrintCaliErrorCode.DEVICE_BUSY : refusal;
