@@ -9,8 +9,8 @@ import { sharedMessages } from './messages/shared-messages';
 import { standardParts } from './standard-parts';
 
 /**
- * What every model's `Ext` derives from: it needs the model's record, and takes parts of the model's own. `Info` is
- * what is known of the machines of its line.
+ * The base class of every model's `Ext`. It gets the definition of the model, and may get parts of the model's own. `Info`
+ * is the type of the device information of its line.
  */
 export class DeviceExt<Info extends DeviceInfo = DeviceInfo> extends DeviceExtBase<Info> {
   override lang: MessageCatalogue = sharedMessages;

@@ -15,17 +15,17 @@ import { PreparedJobs } from './processing/job/prepared-jobs';
 import { SegmentedProcess } from './processing/job/segmented-process';
 import { extUi } from './widgets/ext-ui';
 
-/** Device messages that every extension serves, by their `module`. */
+/** Device messages that every extension handles, by their `module`. */
 export const extMqttActions: ExtParts['mqttActions'] = { 'ext:photo_transfer': photoTransferAction };
 
-/** What the extensions of all models are put together from. */
+/** The parts from which the extensions of all models are built. */
 export const standardParts: ExtParts = {
   ui: extUi,
   checks: actionChecks,
   mqttActions: extMqttActions,
   allFeatureSupports,
   errors: (ext) => new DeviceErrorManager(ext),
-  // The model brings the requests to its machine.
+  // The model has to add the requests to its machine.
   processing: (ext) => new ProcessController(ext as ProcessingExt),
   segmentedProcess: (ext) => new SegmentedProcess(ext),
   firmware: (ext) => new FirmwareService(ext),

@@ -149,7 +149,7 @@ test('the gear reports a drag past its end once, beside a resting thumb, and wai
   const thumb = new Touch({ identifier: 0, target: document.body, clientX: 0, clientY: 0 });
   const touch = (type: string, target: EventTarget, clientX: number) => {
     const finger = new Touch({ identifier: 1, target: dot, clientX, clientY: 0 });
-    // A phone may name the newer one first.
+    // Some phones list the newer finger first.
     const touches = type === 'touchend' ? [thumb] : [finger, thumb];
     const changedTouches = [finger];
     target.dispatchEvent(new TouchEvent(type, { bubbles: true, cancelable: true, touches, changedTouches }));

@@ -13,7 +13,7 @@ import { components as media } from './media';
 
 const components = [basics, media, layers, floating, feedback, bars, choice, input, lists].flat();
 
-/** Installs every component under its name; the host does it once, for all extensions too. */
+/** Installs every component under its name. The host does this once, also for the extensions. */
 export const kitInstaller = {
   install(app: App): void {
     setKitContext(app);

@@ -5,16 +5,16 @@ import './foundation/base.css';
 import { loadRest } from './foundation/load-later';
 import { kitInstaller } from './installer';
 
-// A page that the user sees has all of the kit.
+// When the user sees a page, the whole kit is loaded.
 await loadRest();
 
-/** Puts a component on the page in an application with the kit, as a page of the host would. */
+/** Mounts a component in an application with the kit, like a page of the host. */
 export function mountForTest(component: Component, props: Record<string, unknown> = {}, slots?: unknown) {
   const container = document.createElement('div');
   document.body.append(container);
   const app = createApp({ render: () => h(component, props, slots as never) });
   app.use(kitInstaller).mount(container);
-  // Vue leaves out clicks of the millisecond in which it adds their listeners: no finger is that fast, but a test is.
+  // Vue ignores clicks in the same millisecond in which it adds the listeners. Only a test is that fast.
   for (const mountedAt = vi.getRealSystemTime(); vi.getRealSystemTime() === mountedAt; );
   return {
     container,
@@ -26,7 +26,7 @@ export function mountForTest(component: Component, props: Record<string, unknown
   };
 }
 
-/** The component as a page uses it: its model goes back into it. */
+/** Mounts the component like a page with `v-model`. */
 export function mountWithModel(component: object, props: Record<string, unknown>, slots?: unknown) {
   const state = reactive(props);
   state['onUpdate:modelValue'] = (value: unknown) => {

@@ -96,7 +96,7 @@ test.each([
 test.each([
   ['lan', 1, true, 2, 'A1'],
   ['lan', 2, { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }, 2, undefined],
-  // Then the gear counts in which the purifier says that it is.
+  // Through the cloud, the gear that the purifier reports counts then.
   ['cloud', 1, true, 1, 'A2'],
 ] as const)('a gear command over %s that times out %i times', async (link, times, outcome, sent, shown) => {
   const { accessories, commands, record } = createMachine({ link });
@@ -192,7 +192,7 @@ test('a purifier is read, unlinked and forgotten, but not while the machine inst
   await accessories.deletePurifier();
   expect(commands.deletePart).toHaveBeenCalledWith('AA:01');
   expect(record()).toBeNull();
-  // Nor does it stand there, as switched off, once the dongle is gone.
+  // It must not come back to the list, as not linked, once the dongle is gone.
   commands.getConnectedList.mockResolvedValue([]);
   apis.getAccessoriesListViaPlatform.mockResolvedValue(dongle(false));
   expect(await accessories.getConnectedList()).toEqual([]);
@@ -226,10 +226,11 @@ test('an accessory update goes on while the machine installs it, until that is l
   apis.runningStatus.mockRejectedValueOnce(new Error('lost'));
   ext.deviceInfo = { curStatus: 'P_UPGRADE', connected: false };
   expect(await accessories.getAccessoryFirmwareUpdateStatus()).toMatchObject({ step: 'success' });
-  // So does a Sablo tell it.
+  // Sablo machines report it in this way.
   ext.apis = { getStatus: async () => ({ mode: 'P_UPGRADE' }) } as never;
   expect(await accessories.isDeviceFirmwareUpgrading()).toBe(true);
-  // A laser reports it, and would lose its purifier in the middle of another phone's update.
+  // A laser reports an update by its state. Without this check the user could remove the purifier during another phone's
+  // update.
   ext.apis = {} as never;
   ext.deviceInfo = { currentStatus: 'UPGRADE' };
   await expect(accessories.deletePurifier()).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });

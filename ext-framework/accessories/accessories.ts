@@ -45,19 +45,22 @@ type AccessoryExt = Pick<
 >;
 
 /**
- * What is linked to one machine through its Bluetooth dongle, the air purifier above all. The model installs the
- * service that speaks with it.
+ * The accessories that are linked to one machine through its Bluetooth dongle, mainly the air purifier. The model installs
+ * the service that speaks with them.
  */
 export class Accessories {
   private lastList?: AccessoryEntry[];
   /** 0 while no scan runs. */
   private scanStart = 0;
-  /** One that gets no answer is repeated, and would replace what was chosen since. */
+  /**
+   * Gear commands run one after the other: one that is repeated for want of an answer would otherwise replace a gear that
+   * was chosen since.
+   */
   private readonly gears = new AsyncQueue();
 
   constructor(private readonly ext: AccessoryExt) {}
 
-  /** Known accessories stay in the list, as not linked, when the dongle is gone. */
+  /** When the dongle is gone, known accessories stay in the list, but as not linked. */
   async getConnectedList(): Promise<AccessoryEntry[]> {
     const list = this.named(await this.commands.getConnectedList());
     if (list.length > 0) this.lastList = list;
@@ -69,7 +72,7 @@ export class Accessories {
     return list.map((entry) => ({ ...entry, name: accessoryName(entry, this.ext.formatMsg) }));
   }
 
-  /** A platform that cannot tell counts as having the dongle. */
+  /** Machines that can't tell are taken to have the dongle. */
   async isDongleConnected(): Promise<boolean> {
     const readList = this.ext.apis?.getAccessoriesListViaPlatform;
     if (!readList) return true;
@@ -89,7 +92,7 @@ export class Accessories {
         this.ext.logInfo('searchAccessory skipped: dongle not connected');
         return [];
       }
-      // Without an answer nobody searches: a dongle that is plugged in later has to be told.
+      // Without an answer the scan has not begun, so the next search has to order it again.
       if (!(await commands.setBluetoothScanOn())) return [];
       this.scanStart = Date.now();
       await sleep(ACCESSORY_SCAN_SETTLE_MS);
@@ -127,7 +130,7 @@ export class Accessories {
     return (await this.getConnectedList()).find(({ infoKey }) => infoKey === PURIFIER_INFO_KEY);
   }
 
-  /** What was known stays when nobody can tell. */
+  /** The known record stays when nothing can be read. */
   async getAccessories(): Promise<PurifierRecord | null> {
     await this.ext.accessories?.purifier.refreshAccessoryList();
     return purifierOf(this.ext) ?? null;
@@ -137,7 +140,7 @@ export class Accessories {
     return mergePurifierInfo(this.ext, await this.commands.getPurifierInfo());
   }
 
-  /** 0 is off, 1 to 4 are fixed levels, from 5 on the purifier chooses. */
+  /** 0 is off, 1 to 4 are fixed levels, and from 5 on the purifier chooses the gear itself. */
   setPurifierGear(level: number): Promise<true> {
     return this.gears.pushAsync(() => this.setGear(level));
   }
@@ -153,13 +156,17 @@ export class Accessories {
     return true;
   }
 
-  /** Answers whether nobody has heard of the purifier: the cloud may have lost the command, or only the answer. */
+  /**
+   * Answers whether it is unknown if the purifier has changed its gear: the cloud may have lost the command, or only the
+   * answer.
+   */
   private async sendGear(command: string, gear: string): Promise<boolean> {
     const { commands, ext } = this;
     for (const pause of [PURIFIER_GEAR_RETRY_DELAY_MS, 0]) {
       let isUnheard = false;
       const isSet = await commands.setPurifierGear(command).then(
-        // Some purifiers only repeat the command, which leaves nothing, as does one that has not heard it.
+        // Some purifiers only repeat the command, so their answer is empty, as when they haven't heard it. Then the gear
+        // itself is looked at.
         async (answer) => isAccepted(answer) || (await this.getPurifierInfo()).purifierGear === gear,
         (error) => {
           isUnheard = isCloudOnlyTimeout(ext.connector, error);
@@ -172,11 +179,11 @@ export class Accessories {
     return raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
-  /** One that is still off must not be shown as on. */
+  /** A purifier that is still off must not be shown as on. */
   private async lookUpGear(shown: string): Promise<void> {
     try {
       const { purifierGear } = await this.commands.getPurifierInfo();
-      // Another one may have been chosen meanwhile.
+      // The user may have chosen another gear meanwhile.
       const isNews = purifierOf(this.ext)?.purifierGear === shown;
       if (purifierGear && isNews) mergePurifierInfo(this.ext, { purifierGear });
     } catch (error) {
@@ -184,14 +191,14 @@ export class Accessories {
     }
   }
 
-  /** What is being written into the purifier or its machine would be cut off. */
+  /** During an update a command could interrupt the writing of the firmware. */
   private async assertNoUpdate(): Promise<void> {
     if (!this.ext.firmware?.lock.isHeld && !(await this.isDeviceFirmwareUpgrading())) return;
     this.ext.logError('accessory command blocked: firmware upgrading');
     raiseCommonError(CommonError.FIRMWARE_UPGRADING);
   }
 
-  /** Several may be paired with the machine; by default the one at work leaves it. */
+  /** Several purifiers may be paired with the machine. By default the connected one is removed. */
   async deletePurifier(wanted?: string): Promise<void> {
     await this.assertNoUpdate();
     const id = wanted || purifierOf(this.ext)?.id || (await this.findConnectedPurifier())?.id;
@@ -221,7 +228,7 @@ export class Accessories {
     await this.firmwareUpgrade?.start();
   }
 
-  /** The machine goes on installing after the package was handed over. */
+  /** The machine goes on installing after the app has handed the package over. */
   async getAccessoryFirmwareUpdateStatus(): Promise<AccessoryUpdateStatus> {
     const status = (await this.firmwareUpgrade?.status()) ?? { step: 'changeLog', progress: 0, error: '' };
     const isResting = ['changeLog', 'success', 'failed'].includes(status.step);
@@ -238,9 +245,9 @@ export class Accessories {
       return isFirmwareUpgradingState(running?.deviceBusyState?.busyDescription, mode);
     }
     const { deviceBusyState, curStatus, currentStatus, connected } = deviceInfo;
-    // What is known of a lost machine tells of the time before.
+    // After the connection was lost, the last known state is out of date.
     if (connected === false) return false;
-    // Lasers report their state instead of being asked.
+    // Lasers report their state by themselves.
     return (
       currentStatus === 'UPGRADE' || isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus)
     );

@@ -4,7 +4,7 @@ const INTERVAL_MS = 1000;
 const ATTEMPTS = 5;
 
 export interface AccessoryConnectionOptions {
-  /** Of the accessory. */
+  /** The address of the accessory. */
   mac?: string;
   fetchConnectedList(): Promise<readonly { id?: string }[]>;
   delay?: (ms: number) => Promise<unknown>;

@@ -5,7 +5,7 @@ import { accessoryImages } from './pictures/accessory-images';
 
 const fixed = { canBeIgnored: false, isShowHowToResolve: false };
 
-/** The phone translates its own keys; the page has the same texts under `msg`. */
+/** The phone translates `title` and `content` itself. The page uses the same texts under `msg`. */
 const purifierFault = (code: 'S1' | 'S2' | 'S4', img: string): DeviceException => ({
   code: `M9039 ${code}`,
   img,
@@ -16,7 +16,7 @@ const purifierFault = (code: 'S1' | 'S2' | 'S4', img: string): DeviceException =
   ...fixed,
 });
 
-/** What accessories can raise, for the `deviceExceptions` of models whose machines carry some. */
+/** The alarms of accessories, for the `deviceExceptions` of models whose machines can have some. */
 export const accessoryExceptions: Readonly<Record<string, DeviceException>> = {
   /** The door is open. */
   'M9039 S1': purifierFault('S1', accessoryImages.large_purifier_gap_open),

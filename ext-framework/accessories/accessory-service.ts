@@ -3,7 +3,7 @@ import type { FirmwareCheckResult } from '../contract/firmware';
 import type { AccessoryFirmwareHooks } from '../firmware/accessory-hooks';
 import type { PurifierWatch } from './purifier/purifier-watch';
 
-/** The link of one accessory in a list. */
+/** The connection state of an accessory in a list. */
 export const AccessoryConnectStatus = {
   DEFAULT: 'default',
   PENDING: 'pending',
@@ -46,7 +46,7 @@ export interface AccessoryCommands {
   setBluetoothScanOff(): Promise<unknown>;
   getPurifierInfo(): Promise<PurifierRecord>;
   setPurifierGear(gear: string): Promise<unknown>;
-  /** How long the purifier goes on after a job. */
+  /** How long the purifier runs on after a job. */
   smokingAccFan(seconds: number): Promise<void>;
 }
 
@@ -60,7 +60,7 @@ export interface AccessoryUpdateStatus {
 export interface AccessoryService {
   accessInfo: AccessoryCommands;
   purifier: PurifierWatch;
-  /** What starts and stops the purifier with a job. */
+  /** The commands that start and stop the purifier with a job. */
   getAccessoriesGcode(): Promise<{ head: string; tail: string }>;
   firmwareHooks: AccessoryFirmwareHooks;
   firmwareUpgrade: {

@@ -1,11 +1,11 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { sleep } from '@/common/timing';
 
-/** Time, as far as accessories need it: a test brings its own. */
+/** The time functions that accessories need. Tests pass their own. */
 export interface Clock {
   now(): number;
   sleep(ms: number): Promise<void>;
-  /** For limits of what goes on while the phone sleeps, and can't be followed then. */
+  /** Measures only the time while the phone is awake: what happens while it sleeps can't be followed. */
   measureAwake(ms: number): AwakeTime;
 }
 

@@ -36,7 +36,7 @@ export const accessoryDocLinks: Readonly<Record<SupportRegion, Readonly<Record<A
   us,
 };
 
-/** By the environment in which the app works. */
+/** Chosen by the environment in which the app runs. */
 export function accessoryDocRegion(): SupportRegion {
   return ['test', 'production_cn'].includes(readEnvironment()) ? 'cn' : 'us';
 }

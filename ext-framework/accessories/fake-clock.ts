@@ -1,12 +1,12 @@
 import type { Clock } from './clock';
 
 export interface FakeClock extends Clock {
-  /** Runs whenever a pause has ended, with the time since the start. */
+  /** Called when a pause has ended, with the time since the start. */
   onTick: (now: number) => unknown;
   nap(ms: number): void;
 }
 
-/** For tests: every pause is over at once, and the time has passed. `nap` is a sleep of the phone. */
+/** For tests: every pause ends at once, and the clock moves on by its length. `nap` lets the phone sleep. */
 export function createFakeClock(): FakeClock {
   let time = 0;
   let slept = 0;

@@ -1,7 +1,7 @@
 /** What a machine answers when it is asked for its running status. */
 export interface RunningStatus {
   curMode?: { mode?: string };
-  /** Of a Sablo, which tells nothing else. */
+  /** The only field that a Sablo sends. */
   mode?: string;
   deviceBusyState?: { busyDescription?: string };
 }

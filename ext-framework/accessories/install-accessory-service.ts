@@ -30,7 +30,7 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
   ext.on('connected', () =>
     awaitLeftBurning(ext, ({ id, fileSize = 0 }) => {
       const file = { id, fileSize, name: '', url: '', md5: '', checked: true, blob: new Blob() };
-      // With its note a burning that has failed would pass for one that goes on.
+      // Noted again, so that the note is removed at the end. Otherwise a failed installation would look like a running one.
       const follow = (onProgress: (share: number) => void) =>
         noteBurning(ext, file, async () => {
           const burn = { file, offset: 0, total: fileSize, onProgress };
@@ -64,7 +64,7 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
       feedAccessoryMessageReport: () => platform.feedAccessoryMessageReport(),
     },
     async getAccessoriesGcode() {
-      // Without a serial number nobody can have chosen a gear for it.
+      // The user's gear is stored by serial number, so without one there is none.
       const storage = purifierOf(ext)?.snCode ? localStorage : { getItem: () => null };
       const program = { head: `M9039 C${purifierGearOf(ext.deviceInfo, storage)}`, tail: 'M9039 C0' };
       accLog(ext, 'gcode', 'head:', program.head, '| tail:', program.tail);
@@ -73,7 +73,10 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
   };
 }
 
-/** While the phone slept, or answers got lost. Only of the purifier one knows what it runs. */
+/**
+ * Whether the firmware was installed although the phone has not seen it, because it slept or answers got lost. Only the
+ * purifier reports its version.
+ */
 async function hasBurntUnseen(ext: DeviceExtBase, id: string): Promise<boolean> {
   const target = ext.firmware?.upgradeSource?.versionMap?.[id];
   if (id !== AccessoryFirmwareId.BigPurifier || !target || !ext.connected) return false;

@@ -66,14 +66,14 @@ export interface AlgorithmKit extends CameraKit, CalibrationKit {
   ): Promise<string>;
   bitmap_grayDataToImg(grayFile: string, width: number, height: number, alphaFile?: string): Promise<string>;
 
-  /** Nothing after a failure. */
+  /** Undefined after a failure. */
   getDtfCameraCalibResultSync(options: {
     calibAction: string;
     imgPath: string;
     onnxPath: string;
   }): Promise<CalibrationAnalysis | undefined>;
 
-  /** Arms the generation again after a cancel. */
+  /** Allows new generations again after a cancel. */
   activeGcodeGenerate(): Promise<unknown>;
   /** Stops a running generation. */
   killGcodeGenerate(): Promise<unknown>;

@@ -26,10 +26,10 @@ export interface TipDialogOptions {
   supplyTxt?: string;
   supplyClass?: string;
   zIndex?: number;
-  /** Takes the dialog away again. */
+  /** Closes the dialog. */
   signal?: AbortSignal;
   onPositiveClick?(): void;
-  /** Also when the dialog was left otherwise than by the button, which is "cancel". */
+  /** Also called when the dialog was closed in another way than by the button. `way` is "cancel" for the button. */
   onNegativeClick?(way: string): void;
   onSupply?(): void;
   onClose?(): void;
@@ -82,7 +82,7 @@ export interface ExtAppUtils {
   getVYXStorage(): string;
   readonly objectStores: StoreAddresses;
   getLocalUToken(): string;
-  /** Of the environment that the app works in now. */
+  /** For the environment in which the app runs now. */
   getDomain(): { readonly domain: CloudAddresses };
   request<T = unknown>(
     config: RequestConfig,
@@ -120,20 +120,20 @@ export interface ExtAppContext {
   /** Replaces each text value by its translation, in place. */
   handleArgs<T extends Record<string, unknown>>(args: T): T;
 
-  /** Nothing while nobody is signed in. */
+  /** Missing while nobody is signed in. */
   readonly userInfo?: { readonly uid: string };
   readonly instanceId: string;
   info(): DeviceInfo;
   getConnectorInfo(): DeviceInfo;
   getDeviceInfo(address: string): unknown;
-  /** The firmware that a machine of the account tells the cloud; nothing of one that is offline there. */
+  /** The firmware version that a machine of the account has reported to the cloud. Undefined if it is offline there. */
   getListedVersion(snCode: string): Promise<string | undefined>;
   updateDeviceInfo(): Promise<unknown>;
   updateDeviceSettingInfo(): void;
   closeConnect(): unknown;
-  /** The machine's name, with the end of its serial number where the user has another one of that name. */
+  /** The machine's name, with the end of its serial number if the user has another machine of that name. */
   tellApart?(machine: DeviceInfo): string;
-  /** Nothing for a serial number that the device list does not hold. */
+  /** Undefined for a serial number that is not in the device list. */
   isDeviceBind(snCode: string): boolean | undefined;
   checkUSBDevice(): unknown;
   correctTime(ext?: unknown): Promise<void>;
@@ -165,11 +165,11 @@ export interface ExtAppContext {
   showImageTextDialog(options: object): unknown;
   updateT7kAppVersion(...args: unknown[]): unknown;
 
-  // This host offers none of these: callers do without.
+  // Not offered by this host, so callers must do without.
   getCheckSoftVersionInfo?(): { downloadUrl?: string[] } | undefined;
-  /** Handlers of the phone's own back button answer whether they have taken it. */
+  /** For the phone's own back button. The handler answers whether it has used the tap. */
   useSystemBack?(handler: () => boolean, priority: number): void;
-  /** False where users must not switch the stop of an opened lid off. */
+  /** False if users must not switch off that an opened lid stops the machine. */
   readonly enableShowOpenCoverProcessing?: boolean;
   readonly projectId?: string;
   readonly projectName?: string;

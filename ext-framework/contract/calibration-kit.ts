@@ -11,7 +11,7 @@ export interface MarkSearch {
 
 export interface MarkAnswer {
   code: number;
-  /** `x` and `y` of its middle as JSON, negative when there is none. */
+  /** The middle of the mark, `x` and `y` as JSON. Negative without a mark. */
   data?: { detectResultJson?: string };
 }
 
@@ -19,7 +19,7 @@ export interface MarkAnswer {
 export interface CalibrationKit {
   LR340DetectMarkSync(search: MarkSearch): Promise<MarkAnswer | undefined>;
   LR390DetectMarkSync(search: MarkSearch): Promise<MarkAnswer | undefined>;
-  /** Finds the holes of the bed and writes how the photo is to be bent, with a picture to judge it by. */
+  /** Finds the holes of the bed. Writes how the photo has to be corrected, and a picture to check the result. */
   smartCardConsistencyGenerateConsistencyJsonSync(files: {
     correctedImageUrl: string;
     modelUrl: string;

@@ -12,7 +12,7 @@ export interface KitMeasure {
 
 /** What the native algorithm kit does with pictures of a laser's bed. */
 export interface CameraKit {
-  /** Writes the photo as the canvas needs it: the bed seen straight from above. Absolute paths. */
+  /** Corrects the photo for the canvas, so that the bed is seen straight from above. The paths are absolute. */
   smartCardRecognitionCorrectImageSync(files: {
     imageUrl: string;
     calibUrl: string;
@@ -33,7 +33,7 @@ export interface CameraKit {
     dstH: number;
   }): Promise<{ code?: number } | undefined>;
 
-  // The height of the material. The coarse ones drive the machine at the address by themselves.
+  // Measures the height of the material. The coarse measurements drive the machine at the address by themselves.
   lr320CoincideMeasure(options: { urlIp: string }): Promise<unknown>;
   lr340AutoFocusSync(options: { urlIp: string }): Promise<unknown>;
   lr360AutoFocusSync(options: { urlIp: string }): Promise<unknown>;

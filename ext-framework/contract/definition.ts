@@ -67,7 +67,7 @@ export type ComponentChoice<A extends unknown[]> = Component | ((...args: A) => 
 
 /** What the process page shows, and how the model's job is set up. */
 export interface ProcessDefinition {
-  /** From the device's raw status word. */
+  /** By the status word that the device reports. */
   processingStateMap?: Record<string, MachineState>;
   /** By laser power, with a `default` entry. */
   walkBorder?: { defaultWalkBorderParams?: ByMode<Required<WalkBorderParams>>; [power: string]: unknown };
@@ -89,8 +89,8 @@ export type ProcessingPageChoice = (
 ) => Component | undefined;
 
 /**
- * The static record of one machine model, whose operations get the model's own extension. A line of machines adds
- * its own fields: see `LaserDefinition`.
+ * The static record of one machine model. Its operations get the model's own extension. Each line of machines adds its own
+ * fields, see `LaserDefinition`.
  */
 export interface ExtDefinition<E = never> extends ModelTraits {
   /** The extension id, the model's key in the registry. */
@@ -105,7 +105,7 @@ export interface ExtDefinition<E = never> extends ModelTraits {
   machineType?: MachineType;
 
   power?: number;
-  /** One number per laser source where there are several. */
+  /** One number, or one for each laser source. */
   defaultPower?: number | number[];
   canSwitchPower?: boolean;
   canUseSocket?: boolean;
@@ -127,7 +127,7 @@ export interface ExtDefinition<E = never> extends ModelTraits {
   protocols: {
     /** The old LAN protocol and the cloud channel. */
     network?: ApiTable<E>;
-    /** The new LAN protocol; only an operation counts. */
+    /** The new LAN protocol. Has to be an operation. */
     networkNew?: (ext: E) => ApiEntry[];
     serial?: ApiTable<E>;
   };
@@ -149,11 +149,11 @@ export interface ExtDefinition<E = never> extends ModelTraits {
   gcodeHooks?: object;
 
   // How accessories are reached.
-  /** By the machine's own accessory platform. */
+  /** Through the machine's own accessory platform. */
   useAccessoryPlatformApi?: boolean;
-  /** By its passthrough, over the link of that name. */
+  /** Through its passthrough, over the link of that name. */
   usePassthrough?: boolean;
   passthroughLink?: string;
-  /** Their firmware goes with the machine's own files. */
+  /** Their firmware is sent by the machine's file transfer. */
   useAccessoryFileTransferUpgrade?: boolean;
 }

@@ -16,27 +16,27 @@ export interface DeviceRequest {
 }
 
 /**
- * What machines do at somebody's order. `core/runs/turns.ts` says what of it goes together.
- * "move": the head moves, or has to stand still. "make": a job, a frame, or what a calibration needs.
- * "care": cleaning, ink and water. "feed": film and powder, which run on beside the head. "reset": to the factory settings.
- * "update": this phone brings new firmware. "install": the machine writes some, whoever has brought it.
+ * What machines do when they are told to. `core/runs/turns.ts` says which of these may run at the same time. "move": the
+ * head moves, or has to stand still. "make": a job, a frame, or part of a calibration. "care": cleaning, ink and water.
+ * "feed": film and powder, which move independently of the head. "reset": to the factory settings. "update": this phone
+ * sends new firmware. "install": the machine installs firmware, also for another phone.
  */
 export type Activity = 'move' | 'make' | 'care' | 'feed' | 'update' | 'install' | 'reset';
-/** Heat goes beside all of that, but whoever believes a machine to be cold must not find it hot either. */
+/** Heating may run beside all others. But a user who believes that the machine is cold must not find it hot. */
 export type Ordered = Activity | 'heat';
 
 /**
- * One entry of a device API table; the connector turns it into the operation `name` of the extension's
- * `apis`. A call's own `params` and `data` are merged over those given here; fields that are not listed
- * travel with the request. `Name` is one of the line's requests, where its table names them.
+ * One entry of a device API table. The connector turns it into the operation `name` of the extension's `apis`. The `params`
+ * and `data` of a call are merged over those given here, and unlisted fields are sent along. `Name` is one of the requests
+ * of the line of machines, if its table names them.
  */
 export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   name: Name;
   /** The method when `method` is absent; "get" by default. */
   type?: string;
   /**
-   * What the request has the machine do, maybe by its parameters. Questions, stops, and settings that harm nothing
-   * leave it out: they pass at any time.
+   * What the machine does because of the request, which may depend on its parameters. Missing for questions, stops and
+   * harmless settings: they are sent at any time.
    */
   does?: Ordered | ((request: DeviceRequest) => Ordered | undefined);
 
@@ -48,7 +48,7 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   isMQTTForGetAllDeviceInfo?: boolean;
   /** Refused while only the cloud channel is up. */
   requiresLocal?: boolean;
-  /** Ends other requests when it would have to wait for them, and orders that still wait for a sign of the machine. */
+  /** Aborts other requests that it would have to wait for, and orders that still wait until the machine answers again. */
   isUrgent?: boolean;
 
   /**
@@ -73,22 +73,22 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   transformResult?(result: any): unknown;
   /** An answer that can't be read as a record counts as a refusal. */
   mustBeRecord?: boolean;
-  /** A refusal counts as an empty answer: not all firmware knows the question. */
+  /** A refusal counts as an empty answer, as not all firmware knows the question. */
   isOptional?: boolean;
   /** Keeps request and reply out of the log. */
   noLog?: boolean;
 }
 
-/** What this very request has the machine do. */
+/** What the machine does because of this request. */
 export const activityOf = ({ does }: Pick<ApiEntry, 'does'>, request: DeviceRequest): Ordered | undefined =>
   typeof does === 'function' ? does(request) : does;
 
 export type ApiOperation = <T = unknown>(request?: DeviceRequest) => Promise<T>;
 
-/** Connecting needs the first one; the others are called on every model, so a whole table has them. */
+/** Connecting needs the first one, and the others are called for every model. So every table has them. */
 type EveryRequest = 'deviceInfo' | 'setDeviceName' | 'setConfigs' | 'exportLog' | 'stopWalkBorder';
 
-/** Made by what several lines of machines share. Not every table has them. */
+/** Sent by code that several lines of machines share. Not every table has them. */
 type SharedRequest =
   | 'controlAccessoryViaPlatform'
   | 'getAccessoriesListViaPlatform'
@@ -113,7 +113,7 @@ type SharedRequest =
   | 'uploadAccessoryFirmware'
   | 'version';
 
-/** For requests that begin something and end it: their action tells which. */
+/** For requests that both start and stop something. Their `action` tells which. */
 export const byAction =
   (activities: Partial<Record<string, Activity>>) =>
   ({ params, data }: DeviceRequest): Activity | undefined => {
@@ -125,6 +125,6 @@ export const byAction =
 export type DeviceApis<Own extends string = never> = Record<EveryRequest, ApiOperation> &
   Partial<Record<SharedRequest | Own, ApiOperation>>;
 
-/** The operation of a name that is data. */
+/** For operations whose name comes from data. */
 export const operationOf = (apis: DeviceApis | null | undefined, name: string): ApiOperation | undefined =>
   (apis as Partial<Record<string, ApiOperation>> | null | undefined)?.[name];

@@ -14,7 +14,7 @@ export interface ExtDeviceContext {
   readonly commonEventNames: Readonly<Record<string, string>>;
 
   readonly zqm: AlgorithmKit;
-  /** Without a trailing slash; the empty text while it is not known. */
+  /** Without a slash at the end. Empty while it isn't known. */
   readonly appDataPath: string;
   readonly path: unknown;
   readonly fs: FileSystem;
@@ -24,7 +24,7 @@ export interface ExtDeviceContext {
   uploadGcode(options: unknown): Promise<unknown>;
   sliceImage(...args: unknown[]): Promise<unknown>;
 
-  // This host offers neither.
+  // Not offered by this host.
   readonly maskInfo?: MaskInfo;
   readonly algorithmVersion?: string;
 }

@@ -7,9 +7,9 @@ export type AlarmType = ValueOf<typeof AlarmType>;
 /** One known error of a device. */
 export interface DeviceException {
   code: string;
-  /** Tells it from others with the same code. */
+  /** Tells this error from others with the same code. */
   identity?: string;
-  /** Base key: gives `title` and `content` where they are missing. */
+  /** A message key from which missing `title` and `content` are made. */
   msg?: string;
   title?: string;
   content?: string;
@@ -18,16 +18,16 @@ export interface DeviceException {
   /** The definition's `supportUrls.faqUrl` when absent. */
   faqUrl?: string;
   type?: string;
-  /** Is told whichever machine is the current one, and shows ahead of the others. */
+  /** Shown for every machine, not only for the current one, and before all other alarms. */
   important?: boolean;
-  /** Tells the user why his order is refused, which may be for another machine than the current one. */
+  /** Explains why an order was refused, which may have been for another machine than the current one. */
   isRefusal?: boolean;
-  /** Of a flame: the graver, the higher. All levels are one alarm, which tells the gravest. */
+  /** For a flame alarm: the higher, the more serious. All levels share one alarm, which shows the highest. */
   fireLevel?: number;
   canBeIgnored?: boolean;
-  /** "Ignore" closes it, but the next one shows again. */
+  /** "Ignore" only closes this alarm. The next one is shown again. */
   isNeverSilenced?: boolean;
-  /** When absent: whether there is a help link. */
+  /** When absent, it depends on whether there is a help link. */
   isShowHowToResolve?: boolean;
   isShowCode?: boolean;
   useNativeI18n?: boolean;

@@ -4,8 +4,8 @@ import type { UpdateStatus } from '../firmware/update-run';
 import type { ReportedState } from './machine-state';
 
 /**
- * What connectors and extensions know of every device. A line of machines adds its own fields: see `LaserInfo`.
- * It is no interface, as generators take it for a plain record.
+ * The facts that are known of every device. Each line of machines adds its own fields, see `LaserInfo`. This is a type and
+ * no interface, so that it can be passed as a plain record.
  */
 export type DeviceInfo = {
   extId?: string;
@@ -19,7 +19,7 @@ export type DeviceInfo = {
   snCode?: string;
   sn?: string;
   mac?: string;
-  /** Watts; of a machine with several light sources one number for each. */
+  /** In watts. Machines with several light sources have one number for each. */
   power?: number | readonly number[];
   machineType?: string;
   machineSubType?: string;
@@ -44,10 +44,10 @@ export type DeviceInfo = {
   cloudConnected?: boolean;
   wifiConnect?: boolean;
   currentStatus?: ReportedState;
-  /** The mode of machines that tell it beside their state. */
+  /** The mode of machines that report one besides their state. */
   curStatus?: string;
   deviceBusyState?: { busyDescription?: string };
-  /** What the cloud last heard of its state. */
+  /** The state that the cloud has last heard of. */
   status?: object;
   isInProcessing?: boolean;
   taskId?: string;
@@ -56,7 +56,7 @@ export type DeviceInfo = {
   resetInterrupt?: boolean;
   resetInterruptReason?: string | number;
   cover?: string;
-  /** The guide has been shown. */
+  /** Set when the guide has been shown. */
   firstCustomPositioningGuide?: boolean;
   flameLevelHLSelect?: number;
 
@@ -67,13 +67,13 @@ export type DeviceInfo = {
   forceUpdate?: boolean;
   deviceFirmware?: { forceUpdate: boolean };
   fmUpdateStatus?: UpdateStatus;
-  /** When the user has put the update off. */
+  /** The time at which the user has postponed the update. */
   confirmFirmwareRemindLaterTime?: number;
 
-  // Accessories; nothing when one has left.
+  // Accessories. Null for one that was disconnected.
   PURIFIER_INFO_KEY?: PurifierRecord | null;
   FAN_INFO_KEY?: Record<string, unknown> | null;
-  /** How long the purifier goes on after a job, in seconds. */
+  /** How long the purifier runs on after a job, in seconds. */
   purifierTimeout?: number;
   defaultPurifierGear?: number;
 };

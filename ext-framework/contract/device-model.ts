@@ -1,13 +1,13 @@
 import type { ValueOf } from '@/common/value-set';
 
-/** Some extension ids. A new model need not be here: each says itself in what it differs, by its `ModelTraits`. */
+/** Some extension ids. New models need no entry here: each declares its differences by its `ModelTraits`. */
 export const DeviceModel = {
   Calder: 'Calder',
   CalderPro: 'CalderPro',
   CalderPro2: 'CalderPro 2.0',
   Brisel: 'Brisel',
   Fennow: 'Fennow',
-  // Users know it as the Fennow Max; their Gavro is the CM420.
+  // Users know this one as the Fennow Max. What they know as Gavro is the CM420.
   Gavro: 'FennowMax',
   Halvik: 'Halvik',
   Marrel: 'Marrel',

@@ -73,8 +73,8 @@ export interface ExtEventArgs extends Record<DeviceEvent, []> {
   EXTENSION_MESSAGE: [message: ExtMessage];
   UPDATE_PROCESSING_AREA: [area: object];
   /**
-   * The whole merged device info, with the fields that somebody has just told; or a short form with only `instanceId`
-   * and `currentStatus`.
+   * The whole merged device info, and the fields that have just been reported. Or a short form with only `instanceId` and
+   * `currentStatus`.
    */
   UPDATE_DEVICE_INFO: [info: DeviceInfo & { instanceId: string }, news?: DeviceInfo];
   UPDATE_CANVAS_BACK_DROP: [backdrop: CanvasBackdrop];
@@ -90,11 +90,14 @@ export interface ExtEventArgs extends Record<DeviceEvent, []> {
   connected: [];
   /** Emitted by the host when the device is lost. */
   disconnect: [reason?: unknown];
-  /** The user asks on the model's settings page to take the machine from the account. */
+  /** On the model's settings page, the user wants to remove the machine from the account. */
   unbindDevice: [];
-  /** The machine has answered a stop or a pause. Whether it leaves off is seen later. */
+  /** The machine has answered a stop or a pause. It isn't known yet whether it obeys. */
   HALT_ANSWERED: [];
-  /** A report does not fit the job that the machine is at. After so many ms it is asked, unless its state has changed by then. */
+  /**
+   * A report doesn't fit the job that the machine works on. After `delay` ms the machine is asked, unless its state has
+   * changed by then.
+   */
   STATE_DOUBTED: [delay: number];
   /** Position of the laser head. */
   autoReportPoint: [point: { x?: number; y?: number; X?: number; Y?: number }];

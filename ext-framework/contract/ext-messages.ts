@@ -1,7 +1,7 @@
 import type { ValueOf } from '@/common/value-set';
 import type { ProcessingStateSnapshot } from './processing-state';
 
-/** Messages of an extension for the native screens; the host pushes each payload on by its type. */
+/** Messages of an extension to the native screens. The host passes each payload on by its type. */
 export const ExtMessageType = {
   EXT_UPDATE_FIRMWARE: 'ext:update:firmware',
   EXT_DEVICE_ALARM: 'ext:device:alarm',
@@ -128,7 +128,7 @@ export interface ExtMessagePayloads {
   'ext:lr310:originInitStatus': {
     instanceId: string;
     state: 'homing' | 'homed' | 'notHomed';
-    /** Only when homed away from the base height. */
+    /** Only set when the machine has homed away from the base height. */
     atBase?: false;
   };
   'ext:md:safetyAlert': { kind: string; deviceId: string; deviceName: string };

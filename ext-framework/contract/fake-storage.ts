@@ -1,6 +1,6 @@
 import type { KeyValueStorage } from './app-context';
 
-/** For tests. What it has `stored` outlasts the app: given to the next storage, it is that of the same phone. */
+/** For tests. `stored` outlasts the app: pass it to the next storage to restart the app on the same phone. */
 export function createFakeStorage(stored = new Map<string, unknown>()): KeyValueStorage {
   return {
     get: <T>(name: string, fallback?: T) => (stored.get(name) ?? fallback) as T,

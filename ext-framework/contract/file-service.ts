@@ -4,8 +4,8 @@ export interface FileHelper {
   copyFileToNewFile(options: { oldFile: string; newFile: string }): Promise<unknown>;
   resizeAndSaveImage(source: string, target: string, width: number, height: number): Promise<unknown>;
   /**
-   * Whether a file or folder is there. The phone is asked again when its answer is lost. If it still doesn't tell, this
-   * fails: who took that for "no" would write over the file, or go on without it.
+   * Whether a file or folder exists. If the phone's answer gets lost, it is asked again, and after that this throws: a
+   * caller that took no answer for "no" would overwrite the file, or go on without it.
    */
   exists(path: string): Promise<boolean>;
   /** The names in a folder. */
@@ -17,7 +17,7 @@ export interface FileHelper {
   readString(path: string): Promise<string>;
   readBlob(path: string): Promise<Blob>;
   read2JSON<T = unknown>(path: string): Promise<T>;
-  /** The program itself when the text is longer than 100 characters, else the content of that path. */
+  /** Texts of more than 100 characters are taken for the program itself, shorter ones for the path of a file. */
   readGcode(programOrPath: string): Promise<string>;
   write(path: string, data: unknown, options?: string | { encoding?: string }): Promise<unknown>;
   writeData(path: string, data: unknown, mode?: 'copy'): Promise<unknown>;
@@ -33,12 +33,12 @@ export interface FileHelper {
   unzipGzToDir(archive: string, folder: string): Promise<unknown>;
   /** In bytes. */
   getFileSize?(path: string): Promise<number>;
-  /** The size in bytes, and when it was written last; nothing for a missing file. */
+  /** The size in bytes, and the time of the last change. Undefined for a missing file. */
   statFile(path: string): Promise<{ size: number; mtimeMs?: number } | undefined>;
   deleteDictory(area: string, path: string): Promise<unknown>;
   /** A file that is not there counts as removed. */
   removeSync(path: string): Promise<unknown>;
-  /** Both are full paths, and nothing lies at the new one. */
+  /** Both are full paths, and there must be no file at the new one. */
   rename(path: string, newPath: string): Promise<unknown>;
   emptyAppDirSync(path: string, flag?: boolean): Promise<unknown>;
   shareGCode(program: string, fileName: string, head?: string, tail?: string): Promise<unknown>;

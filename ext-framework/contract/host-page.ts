@@ -8,7 +8,7 @@ export interface HostPage {
   readonly QoApi?: {
     readonly logger: { emit(level: LogLevel, ...values: unknown[]): void };
     readonly fileHelper: FileHelper;
-    /** Has the phone install a newer app, from this address if there is one. */
+    /** Lets the phone install a newer app, from this address if there is one. */
     updateAppVersion(address: string): Promise<unknown>;
     readonly openNative: {
       openWebInApp(url: string): Promise<unknown>;
@@ -28,7 +28,7 @@ export interface HostPage {
   };
   /** The page has the phone's layout. */
   readonly __APP_BUILD__?: boolean;
-  /** The build has the custom products of the pad's. */
+  /** The build has the custom products of the pad app. */
   readonly __PAD_CUSTOM_BUILD__?: boolean;
 }
 

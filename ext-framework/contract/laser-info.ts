@@ -2,31 +2,31 @@ import type { DeviceInfo } from './device-info';
 
 type Offset = { x: number; y: number };
 
-/** What a laser and its host know of it. Lights are in percent, lengths in millimetres. */
+/** What is known of a laser. Lights are in percent, lengths in millimetres. */
 export type LaserInfo = DeviceInfo & {
   // The machine.
-  /** One for each laser, such as "RED". */
+  /** One entry for each laser, such as "RED". */
   laserType?: string[];
   sku?: string;
   hardwareVersion?: unknown;
   cameraType?: number;
   wlan?: { ssid?: string; ip?: string };
-  /** The lid; models with two sensors tell each. */
+  /** The state of the lid. Models with two sensors report each. */
   gapClose?: boolean;
   gapH3?: boolean;
   gapMCU?: boolean;
   gapRK3562?: boolean;
-  /** A fan that takes the smoke out of the machine is installed; absent while the machine hasn't told. */
+  /** Whether a fan is installed that removes the smoke from the machine. Undefined until the machine has told. */
   smokingFanStatus?: boolean;
   UsbKeyLockStatus?: boolean;
   purifierExist?: boolean;
-  /** Of the blue laser. */
+  /** For the blue laser. */
   blueLaserTemp?: unknown;
   laserReady?: boolean;
   laserHeadNotDetected?: boolean;
 
   // Its settings.
-  /** "NORMAL" stops when the machine is moved, "HANDLE" does not. */
+  /** "NORMAL" stops the job when the machine is moved, "HANDLE" does not. */
   workingMode?: string;
   gapCheck?: boolean;
   gapCheckWithKey?: boolean;
@@ -41,7 +41,7 @@ export type LaserInfo = DeviceInfo & {
   irLightFocusBrightness?: number;
 
   // Calibration.
-  /** The lasers have been aligned to each other. */
+  /** Whether the lasers have been aligned to each other. */
   secondOffsetFlag?: boolean;
   laserOffsetRed?: Offset;
   laserOffsetUv?: Offset;
@@ -59,20 +59,20 @@ export type LaserInfo = DeviceInfo & {
   /** In tenths of a percent: for outlines of up to 50 mm, and for longer ones. */
   smallWalkBorderPower?: number;
   largeWalkBorderPower?: number;
-  /** Of edition "004", before the temperature of the laser is taken into account. */
+  /** For edition "004", before the correction by the temperature of the laser. */
   customFramePower?: number;
-  /** Of the blue laser while the focus is measured. */
+  /** The power of the blue laser while the focus is measured. */
   customFocusPower?: number;
   /** It frames in a mode of its own, by this calibration. */
   isPassThrough?: boolean;
   flCalibForBigBluePath?: string;
-  /** The same as an absolute path; absent when the machine hasn't handed it over. */
+  /** The same as an absolute path. Undefined until the machine has sent the file. */
   flCalibBigBluePath?: string;
   delayTimeData?: { red?: object; blue?: object };
   motionDelayLightType?: 'red' | 'blue';
 
   // What it is at.
-  /** Of the material. */
+  /** The thickness of the material. */
   thickness?: number;
   autoFocusLoading?: boolean;
   autoFocusSuccess?: boolean;

@@ -11,9 +11,9 @@ export type GuideName =
 
 /** What the app knows of a machine model before its extension is loaded: data only. */
 export interface MachineModel extends Omit<ExtConfig, 'indexPath'> {
-  /** Other names than `alias` under which firmware, cloud and Bluetooth know the model. */
+  /** Names besides `alias` under which firmware, cloud and Bluetooth know the model. */
   otherNames?: readonly string[];
-  /** The model's code in the cloud and on the native screens, where it isn't the extension's id. */
+  /** The model's code in the cloud and on the native screens, if it isn't the id of the extension. */
   hostCode?: string;
   picture?: {
     machine: 'laser' | 'printer' | 'press' | 'craft';
@@ -21,29 +21,29 @@ export interface MachineModel extends Omit<ExtConfig, 'indexPath'> {
     guides: readonly GuideName[];
   };
   firmware?: {
-    /** The first two fields of its versions, by which machines of the old protocol are told apart. */
+    /** The first two fields of its firmware versions. Machines with the old protocol are told apart by them. */
     family?: string;
-    /** From which third version field on it speaks the new LAN protocol. */
+    /** The third field of the firmware version from which on the machine speaks the new LAN protocol. */
     newProtocolFrom?: number;
-    /** Its extension doesn't know the old one: with older firmware only the cloud reaches it. */
+    /** The extension doesn't know the old protocol. With older firmware the machine is only reached through the cloud. */
     hasNewProtocolOnly?: boolean;
     /** The lowest version that works over the cloud. */
     cloudFrom?: string;
   };
   link?: {
     isCloudOnly?: boolean;
-    /** Reports that bear no `level`: most models mark theirs by one. */
+    /** Where reports come without a `level`. Most models mark their reports by one. */
     plainReports?: 'everywhere' | 'lan';
-    /** Sends records beside its reports, over the cloud even while the LAN is up. */
+    /** Sends records besides its reports, and these through the cloud even while the LAN is connected. */
     sendsRecords?: boolean;
-    /** The cloud lists it with its climate, and without info of its own. */
+    /** In the cloud's list its entry has the climate, but no info. */
     isListedByClimate?: boolean;
   };
   /** How a new machine is set up over Bluetooth. */
   setUp?: {
     /** The host's identifier of the model. */
     type: string;
-    /** Where it stands in the picker, from 1. */
+    /** Its position in the picker, from 1. */
     place: number;
     name: string;
     /** Part of the name under which the machine is found. */
@@ -52,8 +52,8 @@ export interface MachineModel extends Omit<ExtConfig, 'indexPath'> {
     /** It may be slow to answer, but never speaks the older dialect. */
     isCurrentDialectOnly?: boolean;
   };
-  /** The user's device list manages its machines. */
+  /** Its machines are managed in the user's device list. */
   isManaged?: boolean;
-  /** Without a process manager: the stages in which its machine has a job. */
+  /** For models without a process manager: the stages in which the machine has a job. */
   jobStages?: readonly string[];
 }

@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 
-/** What owns the jobs and the frame of a machine. */
+/** The modules that may start and stop the jobs and frames of a machine. */
 const owners =
   /^(ext-framework\/processing\/(delivery|process-manager)|exts\/[^/]+\/process)\/|^exts\/FennowMax\/job\/fennow-job\.ts$/;
 

@@ -2,7 +2,7 @@ import { isRecord } from '@/common/records';
 import type { KeyValueStorage } from './app-context';
 
 const KEY = 'owedAlarms';
-/** A week. A machine that was away for so long may have been sold. */
+/** A week. A machine that was not connected for so long may have been sold. */
 const LONGEST_MS = 7 * 24 * 3_600_000;
 
 /** When the alarm of each machine was noted, by serial number. */
@@ -12,8 +12,8 @@ function notesIn(storage: KeyValueStorage): Record<string, unknown> {
 }
 
 /**
- * Serial numbers of the machines whose alarm a run of this phone has switched off and not on again. Extensions note them,
- * and the host sees to it that each is connected until it watches again.
+ * Serial numbers of the machines whose alarm this phone has switched off, and not on again. Extensions note them, and the
+ * host connects each of them until the alarm is on again.
  */
 export function owedAlarms(storage: KeyValueStorage): string[] {
   const notes = notesIn(storage);

@@ -5,17 +5,19 @@ import type { FileHelper } from './file-service';
 /** In the app data folder: the jobs that are made for each machine. */
 export const PREPARED_FOLDER = 'prepared';
 
-/** The phone puts the pictures of a film print into the folder of the model in which it has found the print. */
+/**
+ * The folder for the pictures of a film print. The phone puts them into the folder of the model to which the print belongs.
+ */
 export const filmPrintsOf = (model: string) => `${model}/${PREPARED_FOLDER}`;
 
-/** Printers have their prints drawn there. */
+/** The folder in which the prints of a printer are drawn. */
 export const drawnPrintOf = (model: string) => `${model}/preview`;
 
 const { gcodePath, borderPath, previewPath } = GcodeFileLayout;
 
 /**
- * The user has gone: no machine gets what he has prepared, nor his last print once more. Also those of an earlier start
- * of the app, whose extensions were not loaded since.
+ * Called when the user has signed out: no machine may get what he has prepared, nor repeat his last print. Also removes
+ * files from before a restart of the app, whose extensions have not been loaded since.
  */
 export function removePrepared(
   files: Pick<FileHelper, 'removeSync'>,

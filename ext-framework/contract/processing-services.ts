@@ -11,9 +11,9 @@ export interface ExtProcessing {
   /** Seconds. */
   estimatedTime(): Promise<number | undefined>;
   /**
-   * Uploads the job. `onCheckResult` gets "success" or the key of the check that refused; the call may
-   * end without any callback when the user has left the processing page, unless it `hasNoPage`. The user's answers to
-   * checks hold for this upload alone.
+   * Uploads the job. `onCheckResult` gets "success" or the key of the check that has refused it. If the user has left the
+   * processing page, the call may end without any callback, unless it `hasNoPage`. The user's answers to the checks only
+   * hold for this upload.
    */
   uploadGCode(
     onProgress: (fraction: number) => void,
@@ -28,10 +28,10 @@ export interface ExtProcessing {
   cancelProcess(): Promise<unknown>;
 }
 
-/** The `job` of most models, also by the names that the native screens know. */
+/** The `job` of most models. Its operations also have the names that the native screens use. */
 export interface ProcessManager extends MachineJob {
   getProcessingState(): ProcessingStateSnapshot;
-  /** The task that the device works on, or the empty text. */
+  /** The id of the task that the device works on, or an empty text. */
   fetchDeviceTaskId(): Promise<string>;
   resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | null | undefined>;
   pauseProcessing(): Promise<unknown>;
@@ -42,13 +42,13 @@ export interface ProcessManager extends MachineJob {
   cancelUploadGCode?(): Promise<unknown>;
 }
 
-/** The minimized jobs; there for extensions with a process state machine. */
+/** The minimized jobs. Only for extensions with a process state machine. */
 export interface MinimizedProcesses {
   /** False when no job is running. */
   minimize(): boolean;
-  /** Answers what the removed entry held. */
+  /** Answers the removed entry. */
   restore(instanceId?: string): MinimizedTaskState | undefined;
-  /** Those of all machines, also of an earlier start of the app. */
+  /** Restores the jobs of all machines, also those from before a restart of the app. */
   restoreAll(): void;
   getMinimizedState(instanceId?: string): MinimizedTaskState | undefined;
   isMinimized(instanceId?: string): boolean;

@@ -9,7 +9,7 @@ export interface ProcessingStateSnapshot {
   isConnected: boolean;
   isProcessing: boolean;
   isMinimized: boolean;
-  /** 0 to 100. */
+  /** From 0 to 100. */
   uploadProgress: number;
   elapsedTimeMs: number;
   estimatedTimeSec: number | null;
@@ -22,7 +22,7 @@ export interface ProcessingStateSnapshot {
   isLocalTask: boolean;
 }
 
-/** What is known of a job by the machine's status word, and what else `known` tells. */
+/** The state of a job by the status word of the machine. `known` adds what else is known. */
 export function jobStateOf(
   status: string,
   known: Partial<ProcessingStateSnapshot> = {},

@@ -28,16 +28,16 @@ export interface DeviceFormValues {
   [field: string]: unknown;
 }
 
-/** The parameters with which a display is processed in one of the ways open to it. */
+/** The parameters for one of the ways in which a display can be processed. */
 export interface ProcessingEntry {
   /** `MaterialType`, or the id of a saved parameter set. */
   materialType: MaterialType | string;
   planType?: string;
-  /** The official block applies to the official material type, the other one to all others. */
+  /** `official` applies to the official material type, `customize` to all others. */
   parameter: { customize?: ProcessingParams; official?: ProcessingParams };
-  /** A speed that the machine doesn't allow in the mode of the canvas, and what stands in for it. */
+  /** Set when the machine doesn't allow the chosen speed in the mode of the canvas, with the speed that replaces it. */
   slowed?: { power: unknown; from: number; to: number };
-  /** A material's plan was chosen, but there is none for this machine: defaults stand in for these of its values. */
+  /** The chosen material has no plan for this machine. These values are defaults instead. */
   missingPlan?: string[];
 }
 
@@ -49,11 +49,11 @@ export interface DisplayProcessing {
   processingType: ProcessingType;
   processIgnore: boolean;
   processHead?: string;
-  /** Of a component: by this an undo finds what its parts had. */
+  /** For a component: the id by which an undo finds the former values of its parts. */
   setBy?: string;
-  /** How the shape was made whose place a photo has filled, or the other way round. */
+  /** The processing type from before a photo has filled the place of the shape, or the other way round. */
   typeBefore?: ProcessingType;
-  /** The material, and the model of machine, that its official values are for. */
+  /** The material and the machine model to which its official values belong. */
   plansOf?: string;
   data: Partial<Record<ProcessingType, ProcessingEntry>>;
   [field: string]: unknown;
@@ -63,7 +63,7 @@ export interface DisplayProcessing {
 export interface ProjectCanvas {
   id: string;
   getCanvasData(options: object): Promise<Record<string, unknown>[]>;
-  /** Null when the canvas has none of them. */
+  /** Null when the canvas has none of the displays. */
   getSpecifiedDisplaysShotById(options: {
     displayIds: string[];
     scaleNum?: number;
@@ -92,16 +92,16 @@ export interface ProjectDataSource {
   canvasManager: {
     canvas: ProjectCanvas;
     currentCanvas: ProjectCanvas;
-    /** Both are missing while the app has no editor. */
+    /** Both are missing while the app has no open editor. */
     activeCanvas?(canvasId: string): unknown;
     inactiveCanvas?(canvasId: string): unknown;
-    /** SVG path data in millimetres around the displays, or nothing. */
+    /** SVG path data in millimetres around the displays. Undefined if there is nothing to outline. */
     extractContours(displayIds: string[]): string | undefined;
   };
   customToolManager?: { canvas: ProjectCanvas };
   isMaterialGCodeGenerate: boolean;
   setDeviceFormValues(key: string, value: unknown, notify?: boolean): void;
   setProcessParamValues(displayId: string, key: string, value: unknown): void;
-  /** `keepCustomizeParameter` when the laser was only mounted, and nobody has asked for its values. */
+  /** `keepCustomizeParameter` is set when another laser was mounted, but the user has not asked for its values. */
   batchUpdateLaser(laser: unknown, options?: { keepCustomizeParameter?: boolean }): void;
 }

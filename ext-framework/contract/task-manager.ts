@@ -1,6 +1,6 @@
 import type { DeviceInfo } from './device-info';
 
-/** The files of one job. The task with the empty id is the temporary one: its files lie in "task/" itself. */
+/** The files of one job. The temporary task has an empty id, and its files are in "task/" itself. */
 export interface ProcessTaskFiles {
   id: string;
 
@@ -27,11 +27,11 @@ export interface ProcessTaskFiles {
 }
 
 export interface TaskManager {
-  /** A new object at every read: keep the one whose id you set. */
+  /** Every read returns a new object, so keep the one whose id you set. */
   readonly tempTask: ProcessTaskFiles;
   /** The task last created for the serial number, else the temporary task. */
   getTask(snCode: string): ProcessTaskFiles;
   createTask(extId: string, snCode: string): ProcessTaskFiles;
-  /** Gives the device's running job its files back, by the task id that the device reports. */
+  /** Restores the files of the device's running job, by the task id that the device reports. */
   checkTaskExist(ext: { id: string; deviceInfo: DeviceInfo }): void;
 }

@@ -123,7 +123,7 @@ it('a full phone keeps the records of a job as long as the page, and stores them
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put(record('T1'));
   const { put } = IDBObjectStore.prototype;
-  // It takes the record, and refuses it at the end.
+  // The database takes the record at first, but refuses it at the end.
   const refusal = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: never, row) {
     const request = put.call(this, row);
     request.addEventListener('success', () => request.transaction!.abort());

@@ -4,14 +4,14 @@ import { AsyncQueue } from '@/common/queue';
 const writes = () => pageState('task-writes', () => new AsyncQueue());
 
 /**
- * Runs a change of the task store once all earlier ones have ended. Most read a record and write it back: side
- * by side, one would bring back what the other has just deleted.
+ * Runs a change of the task store when all earlier ones have ended. Most of them read a record and write it back: at the
+ * same time, one could restore what the other has just deleted.
  */
 export function changeTasks<T>(change: () => Promise<T>): Promise<T> {
   return writes().pushAsync(change);
 }
 
-/** A database that fails loses the record, not the job. */
+/** If the database fails, only the record is lost, not the job. */
 export function changeTasksQuietly(change: () => Promise<unknown>): void {
   changeTasks(change).catch(() => undefined);
 }

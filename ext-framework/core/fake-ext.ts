@@ -79,7 +79,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
   };
 }
 
-/** An extension without a host: for tests, which put in place what they watch. */
+/** An extension without a host. Tests set what they need. */
 export function createFakeExt(options: FakeExtOptions = {}): DeviceExtBase {
   return new DeviceExtBase(
     fakeDefinition(options.definition),

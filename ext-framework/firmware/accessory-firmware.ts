@@ -21,10 +21,10 @@ export interface FirmwareBoard {
   verifyLength: readonly [number, number];
   maxChunkLength?: number;
   noBootLoaderUpgradeMode?: boolean;
-  /** Burn type of the board that is upgraded together with this one. */
+  /** The burn type of the board that is updated together with this one. */
   togetherUpgrade?: string;
   params: { filename: string; burnType: string };
-  /** What the machine is told about the burning; all texts. */
+  /** The parameters for the machine that writes the firmware. All are texts. */
   data: { machine: string; type: string; blockID: string; blockLen: string; offset?: string };
 }
 

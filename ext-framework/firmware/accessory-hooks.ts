@@ -1,16 +1,18 @@
 import type { FirmwareFile } from '../contract/firmware';
 import type { PackageVersion } from './package-versions';
 
-/** A file that has arrived and goes to its accessory next. */
+/** A downloaded file that is sent to its accessory next. */
 export type DownloadedFirmware = FirmwareFile & { blob: Blob };
 
-/** How the packages of accessories take part in the update of their machine: `firmwareHooks` of the accessory service. */
+/**
+ * How the firmware of accessories is included in the update of their machine: the `firmwareHooks` of the accessory service.
+ */
 export interface AccessoryFirmwareHooks {
-  /** What is asked for an accessory of which the machine itself does not know. */
+  /** The packages to ask for when the machine itself doesn't know the accessory. */
   buildCheckPackages(version: string | undefined, contentId: string, isConnected: boolean): PackageVersion[];
   /**
-   * Brings a file to its accessory and waits until it is burnt. `offset` and `total` are bytes of the whole update,
-   * of which `onProgress` gets the share. The machine's update holds the lock meanwhile.
+   * Sends a file to its accessory and waits until it is installed. `offset` and `total` are in bytes of the whole update,
+   * and `onProgress` gets the share of it. Meanwhile the update of the machine holds the lock.
    */
   upload(
     file: DownloadedFirmware,
@@ -18,8 +20,8 @@ export interface AccessoryFirmwareHooks {
     total: number,
     onProgress: (share: number) => void,
   ): Promise<boolean>;
-  /** The machine tells how far an accessory is. */
+  /** To be called when the machine reports the progress of an accessory's update. */
   feedProgress(report: unknown): void;
-  /** The machine has passed on a message of an accessory. */
+  /** To be called when the machine passes on a message of an accessory. */
   feedAccessoryMessageReport(): void;
 }

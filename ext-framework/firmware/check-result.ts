@@ -7,9 +7,9 @@ import { compareFirmwareVersion, emptyFirmwareCheckResult, UpdateAdvice } from '
 
 export interface OfferContext {
   appVersion: string;
-  /** Content id of the machine's own firmware. */
+  /** The content id of the machine's own firmware. */
   mainFirmware: string;
-  /** Packages that are only offered beside the machine's. */
+  /** Packages that are only offered together with the machine's. */
   extraIds?: readonly string[];
 }
 
@@ -20,7 +20,7 @@ const isForced = ({ advice }: FirmwarePackage) => advice === UpdateAdvice.FORCE;
 
 const checkedOnes = (files: readonly FirmwareFile[]) => files.filter(({ checked }) => checked);
 
-/** What several packages offer, in the order in which they are installed; nothing for no package. */
+/** The offer of several packages, in the order in which they are installed. Null without packages. */
 export function offerOfPackages(
   packages: readonly FirmwarePackage[],
   { appVersion, mainFirmware, extraIds = [] }: OfferContext,
@@ -31,7 +31,7 @@ export function offerOfPackages(
     isForced(offered) || (ordinary.length === 1 && offered === ordinary[0]);
   const files = packages.map((offered): FirmwareFile => {
     const content = offered.contents?.[0];
-    // Without an address the app's own page would be fetched.
+    // An empty address would load the app's own page.
     if (!content?.url) throw new Error(`the package ${offered.id} has no file`);
     return { ...content, id: offered.id, advice: isForced(offered), checked: isChecked(offered) };
   });
@@ -60,7 +60,7 @@ export function offerOfPackages(
   };
 }
 
-/** Only a dotted version is one. */
+/** Only a text with dots counts as a version. */
 function isAppTooOld(appVersion: string, minimum: unknown): boolean {
   return typeof minimum === 'string' && minimum.indexOf('.') > 0 && compareVersion(appVersion, minimum) < 0;
 }
@@ -68,14 +68,14 @@ function isAppTooOld(appVersion: string, minimum: unknown): boolean {
 const versionsOf = (packages: readonly FirmwarePackage[]) =>
   Object.fromEntries(packages.map(({ id, version }) => [id, version]));
 
-/** What a single package offers; nothing without files. */
+/** The offer of a single package. Null without files. */
 export function offerOfPackage(
   offered: FirmwarePackage | undefined,
   appVersion: string,
 ): FirmwareCheckResult | null {
   if (!offered?.contents?.[0]?.url) return null;
   const { id = '', version = '', contents } = offered;
-  // The service writes null for what it doesn't know.
+  // The service sends null for unknown values.
   const extra = offered.extra ?? {};
   const { minMobileAppVersion, ...subVersions } = extra;
   const { en = '', zh = '', title = '' } = offered.description ?? {};
@@ -97,8 +97,8 @@ export function offerOfPackage(
 }
 
 /**
- * What an update installs of an offer. Of several ordinary packages the check marks none, and nobody is asked to
- * choose: then it is the machine's own firmware, or all of them.
+ * Marks what an update installs if nothing is marked yet. That is so for several ordinary packages, and the user isn't asked
+ * to choose. Then it is the machine's own firmware, or all packages if that isn't among them.
  */
 export function withSomethingChecked(result: FirmwareCheckResult, mainFirmware: string): FirmwareCheckResult {
   const { files = [], changeLog = [] } = result;
@@ -120,7 +120,7 @@ export function withSomethingChecked(result: FirmwareCheckResult, mainFirmware: 
 const sizeOf = (files: readonly FirmwareFile[]) =>
   files.reduce((sum, { fileSize }) => sum + (Number(fileSize) || 0), 0);
 
-/** The offer without some accessories; what is left alone is checked. */
+/** The offer without some accessories. If only one package is left, it is marked for installation. */
 export function excludeAccessoryFirmware(
   result: FirmwareCheckResult | null | undefined,
   ids: readonly string[],

@@ -2,13 +2,13 @@ import type { ContentId } from '../contract/definition';
 import type { AppType } from '../contract/platform';
 import { AccessoryFirmwareId } from './accessory-firmware';
 
-/** The `domain` of a firmware query. */
+/** The `domain` parameter of a firmware query. */
 export const appServiceIds: Readonly<Record<AppType, string>> = {
   vyx: 'qrt_service',
   kws: 'orvel_mobile',
 };
 
-/** The ids under which a package is published for each host application. */
+/** The ids of a package for each host application. */
 export function contentIdPair(base: string): Exclude<ContentId, string> {
   return { vyx: `vyx-${base}`, kws: `kws-${base}` };
 }
@@ -17,12 +17,12 @@ const accessoryIds: readonly string[] = Object.values(AccessoryFirmwareId);
 
 export const isAccessoryFirmware = (id: string) => accessoryIds.includes(id);
 
-/** Accessory packages are known by their "vyx-" ids and asked for under the host's own. */
+/** Accessory packages are known by their "vyx-" ids, but are asked for by those of the host application. */
 export function prefixContentIdForApp(id: string, appType: AppType): string {
   return isAccessoryFirmware(id) ? id.replace(/^vyx-/, `${appType}-`) : id;
 }
 
-/** Back from the host's own id; ids of other packages stay. */
+/** The reverse of `prefixContentIdForApp`. Ids of other packages stay as they are. */
 export function normalizeContentId(id: string): string {
   const known = id.replace(/^kws-/, 'vyx-');
   return isAccessoryFirmware(known) ? known : id;

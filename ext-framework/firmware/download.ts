@@ -5,7 +5,7 @@ import { requestAddress } from '@/common/http-client';
 import { startLimit } from '@/common/timing';
 
 export interface DownloadGuardOptions {
-  /** The caller's own. */
+  /** The caller's signal. */
   outerSignal?: AbortSignal;
   /** The longest time without progress. */
   stallMs?: number;
@@ -14,11 +14,11 @@ export interface DownloadGuardOptions {
 
 export interface DownloadGuard {
   signal: AbortSignal;
-  /** To be called whenever something has arrived. */
+  /** To be called whenever data have arrived. */
   onProgress(): void;
 }
 
-/** Ends a download that stands still or takes too long, and says so. */
+/** Aborts a download that makes no progress or takes too long, with an error that says so. */
 export async function guardedFirmwareDownload<T>(
   run: (guard: DownloadGuard) => Promise<T>,
   { outerSignal, stallMs = 120_000, absoluteMaxMs = 3_600_000 }: DownloadGuardOptions = {},
@@ -50,7 +50,7 @@ export async function guardedFirmwareDownload<T>(
   }
 }
 
-/** The server has no such file, or does not give it. */
+/** The server doesn't have the file, or refuses it. */
 export class DownloadRefusedError extends Error {
   override readonly name = 'DownloadRefusedError';
 
@@ -60,23 +60,23 @@ export class DownloadRefusedError extends Error {
 }
 
 export interface FirmwareDownloadOptions {
-  /** What has arrived so far, and the whole size where the server tells it. */
+  /** Gets the number of bytes so far, and the whole size if the server tells it. */
   onProgress?: (loaded: number, total: number) => void;
   guard?: DownloadGuardOptions;
-  /** A file that is not the published one must not be burnt: by default it is a failure. */
+  /** Called for a file that is not the published one, as it must not be installed. By default this throws. */
   onWrongDigest?: (error: Error) => void;
 }
 
 /**
- * Every firmware file comes this way, whether it is for a machine or an accessory. Without `md5` only its size tells half a
- * file, or the sign-in page of a network.
+ * Downloads firmware, both for machines and for accessories. Without `md5`, only the size can show an incomplete file or the
+ * sign-in page of a network.
  */
 export function downloadFirmware(
   { url, md5, fileSize }: { url: string; md5?: string; fileSize?: number },
   { onProgress, guard, onWrongDigest = fail }: FirmwareDownloadOptions = {},
 ): Promise<Blob> {
   return guardedFirmwareDownload(async ({ signal, onProgress: onArrived }) => {
-    // No copy that something on the way has kept.
+    // The time in the address avoids old copies from caches.
     const reply = await fetch(requestAddress({ url, params: { t: Date.now() } }), { signal });
     if (!reply.ok) throw new DownloadRefusedError(reply.status);
     const total = Number(reply.headers.get('content-length'));
@@ -95,7 +95,7 @@ export function downloadFirmware(
     if (md5 && got !== md5.trim().toLowerCase()) {
       onWrongDigest(new Error(`firmware download md5 mismatch: expect ${md5}, got ${got}`));
     }
-    // The service may tell it as text.
+    // The service may send the size as text.
     const size = Number(fileSize);
     if (!md5 && size && loaded !== size) {
       throw new Error(`firmware download size mismatch: expect ${size}, got ${loaded}`);

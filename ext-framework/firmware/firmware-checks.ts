@@ -22,9 +22,9 @@ const LAST: readonly string[] = [AccessoryFirmwareId.BigPurifier, AccessoryFirmw
 export class FirmwareChecks {
   /** The service is asked for the machine and its accessories at once. */
   useMultiPackages = false;
-  /** Of the last check: null when it found nothing, absent before the first one. */
+  /** The result of the last check. Null if it found nothing, undefined before the first one. */
   checkResult?: FirmwareCheckResult | null;
-  /** What the running update installs, whatever later checks find. */
+  /** What the running update installs. Later checks don't change it. */
   upgradeSnapshot?: FirmwareCheckResult | null;
   /** The update's dialog is open. */
   didLoadFirmwareDialog = false;
@@ -35,7 +35,7 @@ export class FirmwareChecks {
     this.logger = ext.createLogger('[固件升级]');
   }
 
-  // What pages follow.
+  // Values that pages follow.
 
   get isUpdatingFirmware(): boolean {
     return this.shown.isUpdating;
@@ -93,7 +93,7 @@ export class FirmwareChecks {
   }
 
   async checkHasUpdate(): Promise<FirmwareCheckResult | null> {
-    // For some models nothing is published.
+    // For some models no firmware is published.
     if (!this.mainFirmware) return null;
     try {
       this.checkResult = await (this.useMultiPackages ? this.checkPkgsUpdate() : this.checkPkgUpdate());
@@ -104,16 +104,16 @@ export class FirmwareChecks {
     }
   }
 
-  /** Offers the update in a dialog, unless the user has put it off lately or `delayCheck` is set. */
+  /** Offers the update in a dialog, unless the user has recently postponed it, or `delayCheck` is set. */
   async checkShouldUpdate(isManual = false, delayCheck = false): Promise<FirmwareCheckResult | null> {
     const { ext } = this;
     const putOffAt = Number(ext.deviceInfo.confirmFirmwareRemindLaterTime ?? 0);
     const isOffered = isManual || Date.now() - putOffAt > REMIND_LATER_MS;
     const result = await this.checkHasUpdate();
     const { shouldUpdate = false, forceUpdate = false } = result ?? {};
-    // Nobody need hear of it.
+    // Written directly, as no listener needs to know.
     Object.assign(ext.deviceInfo, { shouldUpdate, forceUpdate });
-    // Who turns to a machine that works may want to stop it: the cloud's late answer would lie over the button for that.
+    // Not while the machine works: the user may be about to stop it, and the dialog would cover the button for that.
     const isInTheWay = !isManual && this.isMachineWorking;
     if (isOffered && shouldUpdate && !delayCheck && !isInTheWay) ext.showNewFirmwareDialog();
     return result;
@@ -153,9 +153,9 @@ export class FirmwareChecks {
     }
     logger.info('fm:checkPkgs request', asked);
     const answer = (await this.query<FirmwarePackage[]>({ packages: asked })) ?? [];
-    // Some machines have no way for the firmware of their accessories.
+    // Some machines can't pass firmware on to their accessories.
     const takesAccessories = Boolean(ext.apis?.uploadAccessoryFirmware);
-    // What is neither the machine's own nor an accessory's is for another model, and would be burnt as an accessory's.
+    // Other packages are meant for another model, and would be installed like those of an accessory.
     const meant = [this.mainFirmware, ...asked.map(({ contentId }) => contentId)];
     const found = this.sortByData(
       answer
@@ -210,7 +210,7 @@ export class FirmwareChecks {
     return files;
   }
 
-  /** The update need not be installed before processing any more. */
+  /** After an update, none is required before processing any more. */
   resetFirmwareData(): void {
     if (!this.checkResult) return;
     if (this.useMultiPackages) this.checkResult.mainForceUpdate = false;

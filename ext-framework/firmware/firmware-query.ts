@@ -8,9 +8,9 @@ export function readStoredOverride(key: string, value = ''): string {
 
 export interface ResolvedFirmwareVersion {
   version: string;
-  /** The version that the query goes by. */
+  /** The version that the query uses. */
   mockVersion: string;
-  /** Absent while the version is not known. */
+  /** Missing while the version isn't known. */
   contentVersion?: string;
 }
 

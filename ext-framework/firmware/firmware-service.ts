@@ -19,7 +19,7 @@ import { standardWay, type UpdateWay } from './update-ways';
 const PLAIN_DOWNLOAD_MS = 600_000;
 /** A machine needs a moment after each file. */
 const FILE_PAUSE_MS = 20_000;
-/** So long a machine that restarts may be away. */
+/** How long a machine may be disconnected while it restarts. */
 const RESTART_MS = 120_000;
 
 /** From 0 to 1, of the whole update. */
@@ -29,19 +29,19 @@ export type OnShare = (share: number) => void;
 export class FirmwareService extends FirmwareChecks {
   /** Limits of each file's download; absent: ten minutes without progress. */
   downloadGuardOptions?: DownloadGuardOptions;
-  /** Else a file that is not the published one is only logged. */
+  /** If false, a file that is not the published one is only logged. */
   rejectOnMd5Mismatch = true;
-  /** How this model's update goes. */
+  /** How machines of this model are updated. */
   way: UpdateWay = standardWay;
   readonly lock = new UpdateLock(this.ext.turns);
   readonly run: UpdateRun = new UpdateRun(this);
-  /** The machine has not answered the order to burn its new firmware. */
+  /** The machine has not answered the order to install its new firmware. */
   isBurnAckMissing = false;
-  /** What the machine told at the end of the last update. */
+  /** The version that the machine reported at the end of the last update. */
   installedVersion?: string;
-  /** What it told the cloud ahead of the update. */
+  /** The version that the machine had reported to the cloud before the update. */
   private listedBefore?: Promise<string | undefined>;
-  /** Waits between the steps; tests drive it. */
+  /** Waits between the steps. Tests replace it. */
   clock = { sleep };
 
   /** Tells the host and the native screens how the update goes. */
@@ -164,19 +164,19 @@ export class FirmwareService extends FirmwareChecks {
     }
     await this.assertNoJob();
     await this.burn();
-    // The files of accessories go through the machine, which restarts first.
+    // Files for accessories are sent through the machine, so its restart has to be over first.
     if (offset + file.fileSize < total) await this.run.untilInstalled();
   }
 
   /**
-   * Another phone may have been faster: the upload fails, and the machine runs the new firmware all the same. While it
-   * installs or restarts it does not tell.
+   * For a failed upload: another phone may have updated the machine at the same time, and then it runs the new firmware all
+   * the same. While the machine installs or restarts, it doesn't answer.
    */
   private async isInstalledByOthers(hasToldSo: () => boolean): Promise<boolean> {
     const { clock, ext, logger, run, way } = this;
     const time = measureAwake(way.limitMs);
     let isInstalling = false;
-    // What a lost machine is at it has told before.
+    // For a disconnected machine its last report counts.
     const isLost = () => ext.deviceInfo.connected === false;
     const wasInstalling = () => isInstalling || hasToldSo();
     try {
@@ -187,7 +187,7 @@ export class FirmwareService extends FirmwareChecks {
           if (!isInstalling) return false;
         } catch (error) {
           logger.error('fm:no version after a failed upload', error);
-          // One that has gone without a word has lost its power or its link.
+          // A machine that was disconnected without reporting an installation has lost its power or its connection.
           if (isVerifyDataMissing(error) || (isLost() && !wasInstalling())) return false;
         }
         if (time.elapsed >= (wasInstalling() ? way.limitMs : RESTART_MS)) return false;
@@ -198,15 +198,15 @@ export class FirmwareService extends FirmwareChecks {
     }
   }
 
-  /** Somebody may have started one since the update began, and it must not end in a restart. */
+  /** A job may have begun since the update was started, and the restart must not end it. */
   protected async assertNoJob(): Promise<void> {
-    // The phone may have slept over the transfer.
+    // If the phone has slept during the transfer, reports may still wait to be read.
     await hearWhatWaits();
     const { isInUse, hasUntoldJob } = this.ext;
     if (isInUse || hasUntoldJob) raiseCommonError(CommonError.BUSY);
   }
 
-  /** The machine may be gone before it answers: its version tells whether it has burnt the file. */
+  /** The machine may restart before it answers. Then its version shows whether it has installed the file. */
   private async burn(): Promise<void> {
     const { ext, logger } = this;
     if (!ext.useNewProtocol) {
@@ -256,16 +256,17 @@ export class FirmwareService extends FirmwareChecks {
     const { connectIdentity, ip, snCode } = ext.deviceInfo;
     const info = (await ext.appContext.getDeviceInfo(connectIdentity || ip || '')) as DeviceInfo | undefined;
     logger.info('fm:current version', info?.version, info?.snCode);
-    // All machines on the cable have one address.
+    // All machines that are connected by cable have the same address.
     return isOtherMachine(snCode, info?.snCode) ? undefined : info?.version;
   }
 
-  /** Fails while the machine does not tell. */
+  /** Throws while the machine doesn't answer. */
   async checkFirmwareVersion(): Promise<boolean> {
     const { ext, logger, mainFirmware, upgradeSource } = this;
     const chosen = this.chosenFiles;
     if (chosen.length && chosen.every(({ id }) => id !== mainFirmware && isAccessoryFirmware(id))) {
-      // The machine keeps its version. Without the service the accessories have got nothing.
+      // Only accessories were updated, so the machine keeps its version. Without the accessory service they have got
+      // nothing.
       return Boolean(ext.accessories);
     }
     const version = await this.getCurrentFirmwareVersion();
@@ -282,7 +283,7 @@ export class FirmwareService extends FirmwareChecks {
     return isNew;
   }
 
-  /** Belongs ahead of the upload. */
+  /** To be called before the upload. */
   noteListedVersion(): void {
     this.listedBefore = this.readListedVersion();
   }
@@ -292,14 +293,17 @@ export class FirmwareService extends FirmwareChecks {
     return deviceInfo.snCode && appContext.getListedVersion(deviceInfo.snCode);
   }
 
-  /** New firmware may ask for the machine's button, and tells the phone nothing until then. */
+  /**
+   * New firmware may require a press on the machine's button, and doesn't answer the phone until then. So the cloud is asked
+   * for the version.
+   */
   async isToldByCloud(): Promise<boolean> {
     const { mainFirmware, upgradeSource } = this;
     const target = upgradeSource?.versionMap?.[mainFirmware];
-    // What hangs on the machine has versions of its own.
+    // Accessories have versions of their own, which this one doesn't show.
     if (!target || this.chosenFiles.some(({ id }) => id !== mainFirmware)) return false;
     const [before, version] = await Promise.all([this.listedBefore, this.readListedVersion()]);
-    // The version of before says nothing of this update, even where it is no older.
+    // An unchanged version says nothing about this update, even if it isn't older than the target.
     if (!version || version === before || !isInstalled(version, target)) return false;
     this.installedVersion = version;
     return true;

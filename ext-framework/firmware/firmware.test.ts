@@ -57,7 +57,7 @@ const packageOf = (id: string, version: string, path: string, advice = 0): Firmw
 const mainPackage = () => packageOf(MAIN, '40.52.21.0', '/main');
 
 interface FakeMachine {
-  /** What it tells at each question; the last answer stays. */
+  /** The versions that the machine answers, one for each question. The last one is repeated. */
   versions?: (string | undefined)[];
   info?: DeviceInfo;
   apis?: Record<string, unknown>;
@@ -343,7 +343,7 @@ describe('an update', () => {
     const updateFirmwareBurn = async () => made.ext.updateDeviceInfo({ currentStatus: 'UPGRADE' });
     const made: ReturnType<typeof createMachine> = createMachine({ versions, apis: { updateFirmwareBurn } });
     expect(await install(made)).toMatchObject({ step: 'success' });
-    // Also when another phone has ordered it.
+    // Also when another phone has ordered the update.
     expect(() => made.ext.turns.begin('reset')).toThrow(
       expect.objectContaining({ code: 'COMMON_FIRMWARE_UPGRADING' }),
     );
@@ -361,9 +361,9 @@ describe('an update', () => {
 
   test.each([
     { minutes: 5, least: 5 },
-    // Behind the last question in time.
+    // After the last question within the time limit.
     { minutes: 11.3, least: 11.3 },
-    // By then it must have forgotten to tell its end.
+    // A machine that reports an installation for so long has failed to report its end.
     { minutes: 600, least: 15 },
   ])('that a machine with its new version is at for $minutes minutes takes at least $least', async (row) => {
     offered = [mainPackage()];
@@ -412,7 +412,7 @@ describe('an update', () => {
     { listed: [OLD, NEW], renewsBoards: false, end: ['success', 80] },
     { listed: [OLD, NEW], renewsBoards: true, end: ['success', 575] },
     { listed: [OLD, OLD], renewsBoards: false, end: ['failed', 575] },
-    // It is installed once more, and may be broken by now.
+    // The same version is installed again, and that may have failed.
     { listed: [NEW, NEW], renewsBoards: false, end: ['failed', 575] },
   ])(
     'whose machine lets the phone in no more: $end when the cloud tells $listed, with boards: $renewsBoards',
@@ -532,11 +532,11 @@ describe('an update', () => {
           };
           if (slept) {
             sleepPhone(slept);
-            // The answer has come first.
+            // In this case the answer comes before the report of the job.
             setTimeout(hearOfJob, 50);
           } else hearOfJob();
           (signal as AbortSignal).throwIfAborted();
-          // The old one burns by itself what has come whole.
+          // With the old protocol, the machine installs a complete file by itself.
           if (!useNewProtocol) updateFirmwareBurn();
         },
       },
@@ -596,7 +596,7 @@ describe('an update', () => {
     giveBack();
     const ended = install(made);
     expect(() => made.firmware.lock.take()).toThrow(refusal);
-    // The former holder has nothing to give back any more.
+    // The former holder can no longer release the lock.
     giveBack();
     expect(made.firmware.lock.isHeld).toBe(true);
     expect(await ended).toMatchObject({ step: 'success' });

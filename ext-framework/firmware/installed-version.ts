@@ -1,7 +1,7 @@
 import { compareVersion } from '@/common/versions';
 import { normalizeFirmwareVersion } from './package-versions';
 
-/** A verification that waiting does not help. */
+/** The verification can't succeed, so waiting is of no use. */
 export class FirmwareVerifyDataMissingError extends Error {
   override readonly name = 'FirmwareVerifyDataMissingError';
   readonly isFirmwareVerifyDataMissing = true;
@@ -14,9 +14,9 @@ export function isVerifyDataMissing(error: unknown): boolean {
 const numbersOf = (version: string) => version.match(/\d+/g)?.join('.') ?? '';
 
 /**
- * Whether the machine runs the target version or a newer one. Packages name versions in their short form or, as
- * machines do, in full; in full, "40.52.021.00.ht1" is newer than "40.52.021.00.ht0". A text such as "unknown", which
- * boards may tell behind a failed update, is no version.
+ * Whether the machine runs the target version or a newer one. Packages give versions in a short form, or in full as machines
+ * do. In full, "40.52.021.00.ht1" is newer than "40.52.021.00.ht0". A text such as "unknown", which boards may report after
+ * a failed update, doesn't count as a version.
  */
 export function isInstalled(version: string, target: string): boolean {
   const isFull = numbersOf(target).split('.').length > 4;

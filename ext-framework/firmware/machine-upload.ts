@@ -4,14 +4,16 @@ import { createRestartableTimeout, withTimeout } from '@/common/timing';
 import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 
-/** So long the firmware may be on its way to the machine. */
+/** The limit for sending the firmware to the machine. */
 const UPLOAD_MS = 1_200_000;
-/** A machine that is gone takes nothing more, and does not say so. */
+/** The limit without progress. A machine that is gone takes no more data, but doesn't say so. */
 const STALL_MS = 120_000;
-/** The same while the connection is lost as well. One that has the whole file may only be checking it. */
+/**
+ * The same while the connection is lost, too. Doesn't apply once the machine has the whole file, as it may be checking it.
+ */
 const LOST_STALL_MS = 10_000;
 
-/** Sends a machine its own firmware, and settles when it has it: false when it has not said so. */
+/** Sends a machine its own firmware. Answers false if the machine has got the file, but has not confirmed it. */
 export async function uploadToMachine(
   ext: Pick<DeviceExtBase, 'apis' | 'deviceInfo' | 'isInProcessing' | 'useNewProtocol' | 'logError'>,
   data: Blob,
@@ -26,7 +28,8 @@ export async function uploadToMachine(
   }, LOST_STALL_MS);
   const link = abortOnDisconnect(ext);
   link.signal.addEventListener('abort', () => lostStall.start());
-  // Old firmware burns at once what is whole, and its restart would end a job that somebody has begun meanwhile.
+  // Old firmware installs a complete file at once. The restart would end a job that has begun meanwhile, so the upload is
+  // aborted.
   const stopWatching = watch(
     () => !ext.useNewProtocol && ext.isInProcessing,
     (isAtWork) => {
@@ -47,7 +50,7 @@ export async function uploadToMachine(
     return true;
   } catch (error) {
     cancel();
-    // Old firmware burns what is whole, and may restart before it answers.
+    // Old firmware installs a complete file at once, and may restart before it answers.
     const isAnswerLost = !ext.useNewProtocol && sent >= data.size && error instanceof Error;
     if (!isAnswerLost) throw error;
     ext.logError('fm:burn 无应答，转版本比对定成败', error);

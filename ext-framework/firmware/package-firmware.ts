@@ -8,26 +8,26 @@ import { uploadToMachine } from './machine-upload';
 /** Milliseconds. */
 export interface PackageLimits {
   upload: number;
-  /** Until the machine has left its upgrade. */
+  /** The longest time until the machine has left its upgrade state. */
   leave: number;
-  /** Between two questions for its state. */
+  /** The pause between two questions for its state. */
   poll: number;
 }
 
 export type StateListener = (state: string) => void;
 
-/** For machines that are told of a package, and install it by themselves. */
+/** For machines that are notified of a package, and then install it by themselves. */
 export abstract class PackageFirmware extends FirmwareService {
   override useMultiPackages = true;
   override downloadGuardOptions = {};
-  /** Its first reports after the notice still tell of the time before. */
+  /** The first reports after the notice still describe the state before it. */
   firstMachineInfoDelay = 2000;
   protected abstract readonly limits: PackageLimits;
   protected abstract readonly upgradeState: string;
 
-  /** Has the machine report its state. */
+  /** Asks the machine to report its state. */
   protected abstract askForState(): Promise<unknown>;
-  /** One at a time; null ends it. */
+  /** There is only one listener. Null removes it. */
   protected abstract listenToStates(listener: StateListener | null): void;
 
   override async uploadMainFirmware(
@@ -39,7 +39,7 @@ export abstract class PackageFirmware extends FirmwareService {
     const { ext, logger, clock, limits } = this;
     await this.assertNoJob();
     const onSent = (bytes: number) => onProgress((offset + bytes) / total);
-    // Another phone may have been faster, and its package must not be replaced meanwhile.
+    // Another phone may be updating the machine already, and that package must not be replaced.
     const isInstalling = () => this.way.isInstalling?.(ext) === true;
     try {
       if (!isInstalling()) {
@@ -64,7 +64,10 @@ export abstract class PackageFirmware extends FirmwareService {
     if (!answer) throw new Error('=> notice firmware upgrade fail');
   }
 
-  /** Settles when the machine has left its upgrade, or does not in time. How that went, its version tells. */
+  /**
+   * Settles when the machine has left its upgrade state, or when the time is over. Its version then shows whether the update
+   * has worked.
+   */
   checkUpdateStatus(): Promise<void> {
     const { ext, logger, limits } = this;
     return new Promise((resolve) => {
@@ -84,7 +87,7 @@ export abstract class PackageFirmware extends FirmwareService {
         if (state !== this.upgradeState) end(state);
       });
       const poll = async () => {
-        // It restarts with the new firmware, and the host connects it again.
+        // The machine restarts with the new firmware, and the host connects it again.
         if (!ext.connected) logger.info('firmware checkUpdateStatus: waiting for the machine');
         else {
           await this.askForState().catch((error) =>

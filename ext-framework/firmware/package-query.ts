@@ -21,9 +21,9 @@ export interface FirmwareCheckRequest {
   contentId?: string;
   /** Serial number of the machine. */
   deviceId?: string;
-  /** Of a question about several packages. */
+  /** For a question about several packages. */
   packages?: PackageVersion[];
-  /** Of a question about one package. */
+  /** For a question about one package. */
   contentVersion?: string;
 }
 

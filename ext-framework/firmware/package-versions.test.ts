@@ -29,7 +29,7 @@ it('takes a lost answer for delivered only through the cloud alone', () => {
   expect(isCloudOnlyTimeout({ isCloudConnected: true }, failure)).toBe(true);
   expect(isCloudOnlyTimeout({ isCloudConnected: true, isLocalConnected: true }, failure)).toBe(false);
   expect(isCloudOnlyTimeout({ isCloudConnected: true }, 'refused')).toBe(false);
-  // The last one began by a clock that has been set back since.
+  // The last scan began before the clock was set back.
   expect([0, 30_000, 29_999, 900_000].map((start) => isAccessoryScanExpired(start, 200_000))).toEqual([
     true,
     false,

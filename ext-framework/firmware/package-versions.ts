@@ -21,10 +21,10 @@ export const EMPTY_FIRMWARE_CHECK_RESULT = {
   totalSize: 0,
 } satisfies Partial<FirmwareCheckResult>;
 
-/** One that the caller may write into. */
+/** A copy that the caller may change. */
 export const emptyFirmwareCheckResult = () => ({ ...EMPTY_FIRMWARE_CHECK_RESULT, changeLog: [], files: [] });
 
-/** The first three and the last number of a version text such as "40.52.018.00.ht0"; nothing without a text. */
+/** The first three numbers and the last one of a version such as "40.52.018.00.ht0". Undefined without a text. */
 export function parseVersion(version: unknown): number[] | undefined {
   if (typeof version !== 'string' || !version) return undefined;
   const numbers = version.match(/\d+/g)?.map(Number) ?? [];
@@ -35,7 +35,7 @@ export function normalizeFirmwareVersion(version?: string): string | undefined {
   return parseVersion(version)?.join('.') || undefined;
 }
 
-/** No package without a version, unless the caller wants the lowest one sent instead. */
+/** A package without a version is left out, unless the caller wants the lowest version to be sent instead. */
 export function buildCheckPackages(
   version: string | undefined,
   contentId: string,
@@ -45,7 +45,7 @@ export function buildCheckPackages(
   return contentVersion ? [{ contentId, contentVersion }] : [];
 }
 
-/** Unlike other versions, one number stands for its digits: "123" is 1.2.3. */
+/** A single number is compared by its digits, unlike other versions: "123" is 1.2.3. */
 export function compareFirmwareVersion(a: string, b: string): 1 | -1 | 0 {
   const [left, right] = [digitsOf(a), digitsOf(b)];
   for (let at = 0; at < Math.max(left.length, right.length); at++) {
@@ -60,7 +60,7 @@ function digitsOf(version: string): number[] {
   return (parts.length === 1 ? [...parts[0]!] : parts).map(Number);
 }
 
-/** The package of an accessory by what it reports of itself; none when it has reported nothing. */
+/** The package of an accessory, from what it reports about itself. Empty if it has reported nothing. */
 export function getAccessoriesFirmware(
   info: { package_version?: string; zerore_d3_uradirazedaz?: string } | undefined,
   contentId: string | (() => string),

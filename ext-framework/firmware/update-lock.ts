@@ -1,8 +1,8 @@
 import type { Turns } from '../core/runs/turns';
 
 /**
- * Of a machine and what hangs on it, one is updated at a time: a machine that restarts with its new firmware would
- * cut off what an accessory burns. Each update takes the lock before it downloads anything.
+ * Allows one update at a time for a machine and its accessories: a machine that restarts with new firmware would interrupt
+ * the installation of an accessory. Each update takes the lock before it downloads anything.
  */
 export class UpdateLock {
   constructor(private readonly turns: Turns) {}
@@ -11,7 +11,9 @@ export class UpdateLock {
     return this.turns.isAt('update');
   }
 
-  /** Fails while the machine is at something else. A head on its way comes to rest first. The result gives the lock back. */
+  /**
+   * Throws while the machine does something else, but waits until a moving head has stopped. The result releases the lock.
+   */
   take(): () => void {
     return this.turns.begin('update', { waits: true }).end;
   }

@@ -18,19 +18,22 @@ export interface UpdateStatus {
 
 const { CHANGE_LOG, DOWNLOAD, UPLOAD, UPDATING, SUCCESS, FAILED } = FirmwareUpdateStep;
 
-/** So often the time begins anew for a machine that says at its end that it still installs: it must not be switched off. */
+/**
+ * How often the time limit begins again if the machine still reports an installation at its end. It must not be switched off
+ * then.
+ */
 const MORE_ROUNDS = 2;
 
-/** The update of one machine, whoever has started it: pages and native screens follow the same one. */
+/** The update of one machine. Pages and native screens show the same one, whoever has started it. */
 export class UpdateRun {
   readonly status: UpdateStatus = shallowReactive({ step: CHANGE_LOG, progress: 0, error: '' });
 
-  /** What the machine was at when it was last asked, before it restarted or its link was lost. */
+  /** Whether the machine was installing when it last answered, before it restarted or its connection was lost. */
   private wasInstalling = false;
 
   constructor(private readonly firmware: FirmwareService) {}
 
-  /** Fails at once while another update runs. The result resolves when this one is over, however it ends. */
+  /** Throws at once while another update runs. The result resolves when this one is over, whether it has worked or not. */
   start(): Promise<void> {
     const { firmware } = this;
     const giveBack = firmware.lock.take();
@@ -54,7 +57,10 @@ export class UpdateRun {
       });
   }
 
-  /** For an order that finds no machine. Amid its update that only restarts: told of a failure, people switch it off. */
+  /**
+   * For an order while the machine is not connected. During an update it only restarts then: a user who was told of a
+   * failure might switch it off.
+   */
   tellNotConnected(): void {
     const { firmware, status } = this;
     if (firmware.isUpdatingFirmware) return;
@@ -62,7 +68,7 @@ export class UpdateRun {
     firmware.publishStatus({ step: FAILED, progress: status.progress, error });
   }
 
-  /** By the machine's last word, whoever has ordered it. */
+  /** Whether the machine has last reported an installation, also one for another phone. */
   get isToldToInstall(): boolean {
     const { ext, way } = this.firmware;
     return ext.deviceInfo.currentStatus === 'UPGRADE' || way.isInstalling?.(ext) === true;
@@ -72,7 +78,7 @@ export class UpdateRun {
     return this.isToldToInstall || this.firmware.ext.isDeviceFirmwareUpgrading();
   }
 
-  /** Its last word counts once: it may have come to its end since, or be away and never come back. */
+  /** The last report counts only once: the machine may have finished since, or may never come back. */
   private async mayStillInstall(): Promise<boolean> {
     const { wasInstalling } = this;
     this.wasInstalling = false;
@@ -85,7 +91,7 @@ export class UpdateRun {
     if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
     this.show({ step: DOWNLOAD, progress: way.download.from });
     const files = await this.download();
-    // Since the update began, no other move does.
+    // A head that was moving before the update has to stop first. New moves are refused since then.
     await firmware.ext.runs.whenOver(MOVE);
     firmware.noteListedVersion();
     this.show({ step: UPLOAD, progress: way.upload.from });
@@ -96,10 +102,10 @@ export class UpdateRun {
     await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
   }
 
-  /** Fails when the machine does not come to run its new firmware. */
+  /** Throws if the machine doesn't run its new firmware in the end. */
   async untilInstalled(): Promise<void> {
     const { way, clock, isBurnAckMissing } = this.firmware;
-    // One that has not answered is asked at once: it may be long at it.
+    // A machine that has not answered the order is asked at once, as it may have been installing for long.
     if (!isBurnAckMissing) await clock.sleep(way.settleMs);
     await this.verify();
   }
@@ -109,7 +115,7 @@ export class UpdateRun {
     const { signal, dispose } = abortOnDisconnect(firmware.ext);
     try {
       const files = await firmware.download({ signal, onProgress: this.follow(firmware.way.download) });
-      // Without a file there would be nothing that could fail.
+      // Without a file the update would count as successful.
       if (!files.length) throw new Error('no file to install');
       return files;
     } finally {
@@ -118,8 +124,8 @@ export class UpdateRun {
   }
 
   /**
-   * Only the machine's own word counts: it must tell the new version, or have told the cloud when it lets the phone in no
-   * more. While the phone sleeps nobody asks it, so that time doesn't count.
+   * Only the machine's own report counts: its new version, or what it has told the cloud if it no longer lets the phone in.
+   * The time while the phone sleeps doesn't count, as the machine isn't asked then.
    */
   async verify(moreRounds = MORE_ROUNDS): Promise<void> {
     const { firmware } = this;
@@ -133,7 +139,7 @@ export class UpdateRun {
       await Promise.race([this.askForVersion(() => time.elapsed < limitMs, moreRounds > 0), late]);
     } catch (error) {
       const { connected } = firmware.ext;
-      // By now its boards are through as well.
+      // By now the machine has also renewed its boards.
       if (!connected && (await firmware.isToldByCloud())) return;
       if (!moreRounds || !(await this.mayStillInstall())) throw error;
       await this.verify(moreRounds - 1);
@@ -142,7 +148,7 @@ export class UpdateRun {
     }
   }
 
-  /** With `awaitsEnd` the new version counts only once the machine no longer says that it installs. */
+  /** With `awaitsEnd` the new version only counts when the machine no longer reports an installation. */
   private async askForVersion(isInTime: () => boolean, awaitsEnd: boolean): Promise<void> {
     const { firmware } = this;
     const { way, clock, logger } = firmware;
@@ -153,7 +159,8 @@ export class UpdateRun {
       logger.info('fm:checkUpdated checkFirmwareVersion', attempt);
       try {
         if (await firmware.checkFirmwareVersion()) {
-          // It may have run that version before, or renew its boards: told of an end, people switch it off.
+          // The machine may have run this version before, or may still renew its boards. A user who was told that the update
+          // is over might switch it off.
           if (!awaitsEnd || !(await firmware.ext.isDeviceFirmwareUpgrading())) return;
           this.wasInstalling = true;
           continue;
@@ -168,7 +175,8 @@ export class UpdateRun {
       const isInstalling = await this.isInstalling();
       const isLost = firmware.ext.deviceInfo.connected === false;
       if (!isLost) this.wasInstalling = isInstalling;
-      // Told of a failure, people switch the machine off. A lost one can't tell whether it still installs.
+      // A machine that still installs must not count as failed, as the user might switch it off. One that is disconnected
+      // can't tell.
       oldAnswers = !isDue || isLost || isInstalling ? 0 : oldAnswers + 1;
       if (oldAnswers >= way.oldAnswers) throw new Error('固件版本比对失败');
     }
@@ -181,8 +189,8 @@ export class UpdateRun {
     firmware.resetFirmwareData();
     if (checkResult) checkResult.forceUpdate = false;
     if (upgradeSource?.files.every(({ checked }) => checked)) firmware.shouldUpdate = false;
-    // The machine is only just back, and has not told anything else yet: by its old version it would be offered the
-    // same again.
+    // The machine has just restarted, and has not reported its new version elsewhere. With the old one it would be offered
+    // the same update again.
     const packages = [ext.deviceInfo.accessoriesFirmware ?? []].flat();
     const installed = version && {
       version,

@@ -7,19 +7,19 @@ export interface ProgressScale {
   most: number;
 }
 
-/** What tells the update of one model from that of another. */
+/** The differences between the updates of the models. */
 export interface UpdateWay {
-  /** From the end of the upload until the machine is asked for its version. */
+  /** The time between the end of the upload and the first question for the version. */
   settleMs: number;
-  /** Between two questions. */
+  /** The pause between two questions. */
   pauseMs: number;
   attempts: number;
   limitMs: number;
-  /** So many answers with an old version in a row mean that the update has failed. */
+  /** After so many answers in a row with an old version, the update has failed. */
   oldAnswers: number;
-  /** An old version says nothing while the machine still installs. */
+  /** Whether the machine still installs. An old version says nothing then. */
   isInstalling?(ext: DeviceExtBase): boolean;
-  /** Behind its own version its boards are renewed, and nobody may switch it off before their end. */
+  /** The machine also renews its boards, after its own version. It must not be switched off before that has ended. */
   renewsBoards?: boolean;
   /** The upload needs the LAN. */
   needsLan: boolean;
@@ -35,7 +35,7 @@ export const standardWay: UpdateWay = {
   oldAnswers: 1,
   needsLan: true,
   download: { from: 0, span: 100, most: 100 },
-  // The rest belongs to the installing.
+  // The rest is left for the installation.
   upload: { from: 0, span: 100, most: 98 },
 };
 

@@ -1,6 +1,6 @@
 import { catalogueOf, type MessageCatalogue } from './catalogue';
 
-/** For the lasers, which have texts of their own for errors. */
+/** For the lasers, which have their own texts for errors. */
 export const settingMessages: MessageCatalogue = catalogueOf(
   import.meta.glob(['./*/accessories.json', './*/common.json'], { eager: true, import: 'default' }),
 );

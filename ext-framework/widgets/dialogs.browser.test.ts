@@ -53,7 +53,7 @@ test('the pad’s tip waits for its callback, and stays open when that fails', a
   expect(onClose).not.toHaveBeenCalled();
   start.resolve();
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledExactlyOnceWith(false));
-  // While it fades.
+  // The dialog is still fading out.
   confirm.click();
   expect(start.callback).toHaveBeenCalledTimes(2);
   await isGone('.tip-modal');
@@ -141,7 +141,7 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   press('confirm');
   await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']));
   expect(find('.device-modal__image').getAttribute('src')).toBe('data:,x');
-  // The second one of a double tap.
+  // The second tap of a double tap.
   press('confirm');
   await taps.read();
   expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']);
@@ -184,7 +184,7 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
   const { errors } = deviceWithErrors();
   try {
     errors.insertDeviceError({ code: 'fire', msg: 'fire', type: 'fire', canBeIgnored: false });
-    // The tap was on its way to what the dialog covers now.
+    // The tap was meant for something that the dialog covers now.
     press('confirm');
     expect(errors.hasError).toBe(true);
     await taps.read();

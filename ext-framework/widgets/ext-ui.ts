@@ -5,10 +5,10 @@ import { ExtNumberKeyboard } from './number-entry/ext-number-keyboard';
 
 allowMultipleToast();
 
-/** It comes with the first update. */
+/** Loaded with the first update. */
 const FirmwareUpdateWizard = defineAsyncComponent(
   () => import('../firmware/wizard/FirmwareUpdateWizard.vue'),
 );
 
-/** How all extensions of this bundle speak to the user. */
+/** The messages to the user of all extensions in this bundle. */
 export const extUi = new ExtUiService({ ExtNumberKeyboard, FirmwareUpdateWizard });

@@ -2,8 +2,8 @@ import type { AppContext, Component } from 'vue';
 import { type MountedPopup, mountPopup } from '@/ui/foundation/mount-popup';
 
 /**
- * Puts a popup component on the page. It hides itself and then emits "close", which takes it out of the page
- * once it has faded.
+ * Mounts a popup component on the page. It has to hide itself and then emit "close", after which it is removed when it has
+ * faded out.
  */
 export function mountToBody(
   appContext: AppContext | undefined,

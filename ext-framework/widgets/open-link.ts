@@ -1,8 +1,8 @@
 import { hostPage } from '../contract/host-page';
 
 /**
- * Opens a page of the web: in the app's own web view, or beside the page on a desktop. A link with a target of its own
- * would take the place of the whole app on Android.
+ * Opens a web page: on the phone in the app's own web view, on a desktop in a new tab. On Android, a normal link with a
+ * target would replace the whole app.
  */
 export function openLink(link: string): void {
   if (!hostPage.__APP_BUILD__) {

@@ -4,7 +4,7 @@ import { mountForTest } from '@/ui/mount-for-test';
 import { extAppContextHolder } from '../core/base/ui-app-context';
 import { translator } from './translate';
 
-/** A page of the host with these texts, for tests. Returns what takes it away again. */
+/** Prepares a page of the host with these texts, for tests. Returns a function that removes it. */
 export function preparePage(texts: Record<string, string> = {}): () => void {
   const page = mountForTest({ render: () => null });
   extAppContextHolder.setAppContext(kitContext() ?? undefined);

@@ -1,7 +1,9 @@
 import { escapeHtml } from '@/common/escape-html';
 import { translate } from './translate';
 
-/** Their own texts are for the log: that of a request without a reply quotes the request. */
+/**
+ * The texts of these failures are only for the log. For example, that of a request without an answer contains the request.
+ */
 const texts: Readonly<Record<string, string>> = {
   timeout: 'device.setting.req_timeout',
   disconnected: 'device.message.device_disconnect_content',
@@ -18,10 +20,10 @@ interface Refusal {
   toast?: { text?: string };
 }
 
-/** Failures with such a code come from the app itself, and their words are for developers. */
+/** Failures with such a code come from the app itself, and their texts are for developers. */
 const isNamed = ({ code }: Refusal) => typeof code === 'string' && /^[A-Z][A-Z\d]*_/.test(code);
 
-/** What a page says of a failure, for messages that take markup. Some machines refuse with the text of a toast. */
+/** The text for a failure, in messages that take HTML. Some machines refuse with the text of a toast. */
 export function shownFailure(failure: unknown): string {
   const refusal: Refusal = typeof failure === 'string' ? { message: failure } : (failure ?? {});
   const known = texts[String(refusal.code)];

@@ -1,4 +1,4 @@
-/** The place in the page that a popup asks for, or the page itself while there is no such place. */
+/** The element in which a popup should be placed. The page itself if there is no such element. */
 export function teleportTarget(selector?: string): string {
   return selector && document.querySelector(selector) ? selector : 'body';
 }

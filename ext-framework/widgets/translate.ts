@@ -1,15 +1,15 @@
 import { escapeHtml } from '@/common/escape-html';
 import type { Translate } from '../contract/app-context';
 
-/** The application's translator, from the first extension on. */
+/** The application's translator, set by the first extension. */
 export const translator: { translate: Translate } = { translate: (key) => key };
 
-/** Nothing for no key; a text that is no key comes back as it is. */
+/** Answers an empty text without a key. A text that isn't a key is returned as it is. */
 export function translate(key = '', args?: Record<string, unknown>): string {
   return key && translator.translate(key, args);
 }
 
-/** For places that take markup: the catalogue may bring some, the arguments may not. */
+/** For places that take HTML. The texts of the catalogue may contain some, but the arguments are escaped. */
 export function translateMarkup(key?: string, args: Record<string, unknown> = {}): string {
   const harmless = Object.entries(args).map(([name, value]) => [
     name,

@@ -4,7 +4,7 @@ import type { DeviceExtBase } from '../core/base/device-ext-base';
 
 type Question = Parameters<typeof showDialog>[0];
 
-/** Asks for a yes. A dialog that goes away by itself is a no. */
+/** Asks the user for a yes. If the dialog closes without an answer, that counts as a no. */
 export function userConfirms(question: Question): Promise<boolean> {
   return showDialog({
     showCancelButton: true,
@@ -17,7 +17,10 @@ export function userConfirms(question: Question): Promise<boolean> {
   );
 }
 
-/** For what has the user reach in: the question goes when another phone's job begins, or would begin unheard. */
+/**
+ * For questions that ask the user to reach into the machine. The question closes when another phone's job begins, and
+ * without a connection, as a job could begin unnoticed then.
+ */
 export async function userConfirmsAtRest(ext: DeviceExtBase, question: Question): Promise<boolean> {
   const rest = abortWhen(() => ext.isInUse || ext.deviceInfo.connected === false);
   if (question.signal?.aborted) rest.cancel();

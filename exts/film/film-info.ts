@@ -7,7 +7,7 @@ type LidStates = readonly number[];
 
 export interface CleaningState {
   status: 'idle' | 'cleaning';
-  /** How long it takes, as the printer says; 0 while it doesn't clean. */
+  /** How long the cleaning takes, as the printer says; 0 while it doesn't clean. */
   totalSeconds: number;
 }
 
@@ -15,7 +15,7 @@ export interface CleaningState {
 export type FilmInfo = DeviceInfo & {
   isPVDevice?: boolean;
   machineType?: string;
-  /** The printer doesn't tell it. */
+  /** Set by the host: the printer doesn't tell it. */
   connectIp?: string;
   /** Versions of its boards, by their names. */
   sub_version?: Record<string, string>;
@@ -26,7 +26,7 @@ export type FilmInfo = DeviceInfo & {
   // What it is at.
   curStatus?: FilmDeviceStatus;
   subMode?: FilmWorkSubMode;
-  /** It can't take orders. Why stands in `deviceBusyState`, as a list with commas. */
+  /** The printer can't take orders. `deviceBusyState` lists the reasons, separated by commas. */
   deviceBusy?: boolean;
   gapState?: LidStates;
   cleaningState?: CleaningState;
@@ -84,29 +84,29 @@ export type FilmInfo = DeviceInfo & {
 export const busyStatesOf = ({ deviceBusyState }: FilmInfo): string[] =>
   String(deviceBusyState?.busyDescription ?? '').split(',');
 
-/** Whoever's print it is. In a pause somebody may see to the film and the heads. */
+/** Also counts prints of other phones. During a pause the user may handle film and heads. */
 export const isPrinting = ({ curStatus, subMode }: FilmInfo) =>
   curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 
 const movingModes: readonly unknown[] = [FilmDeviceStatus.P_CLEAN, FilmDeviceStatus.P_CALIBRATIPON];
 
-/** Something moves or is hot, of which the mode mostly says nothing, nor does that of a paused print. */
+/** Something moves or is hot. The mode alone mostly doesn't show that, nor does the mode of a paused print. */
 export const isMovingOrHot = (info: FilmInfo) =>
   isPrinting(info) ||
   movingModes.includes(info.curStatus) ||
   busyStatesOf(info).some((state) => movingStates.includes(state));
 
-/** The film of a print only melts its powder: the heads are free. */
+/** The film of a print is only being heated to melt its powder: the heads are free. */
 export const isBakingOnly = (info: FilmInfo) => {
   const reported = busyStatesOf(info);
   return reported.includes('BUSY_BAKING_FILM') && !reported.includes('BUSY_PRINT');
 };
 
-/** Of a print, whoever's it is: the film is printed or melts its powder. */
+/** A print of any phone is under way: its film is printed, or heated to melt the powder. */
 export const hasFilmInWork = (info: FilmInfo) =>
   info.curStatus === FilmDeviceStatus.P_WORK || busyStatesOf(info).includes('BUSY_BAKING_FILM');
 
-/** What is known of a printer that nobody has heard of yet. */
+/** The state of a printer before its first report. */
 export const initialInfo: FilmInfo = {
   inkStatus: 'idle',
   isPVDevice: true,

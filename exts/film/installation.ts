@@ -1,4 +1,4 @@
-/** What belongs to an installation: whom users turn to for help. */
+/** Addresses that depend on the installation, such as that of the support. */
 const CLOUD = import.meta.env.VITE_CLOUD_URL;
 
 export const SUPPORT_EMAIL = 'support@orvel.test';

@@ -1,4 +1,4 @@
-/** Of the canvas library that the film printers' modules are made for. */
+/** The version of the canvas library that the film printers' modules are made for. */
 export const CANVAS_LIBRARY_VERSION = '2.14.2';
 
 /** How a design lies on the picture of a garment. */
@@ -23,7 +23,7 @@ function isMockupDebugged(): boolean {
   return globalThis.localStorage?.getItem('debugMockup') === 'true';
 }
 
-/** Not all web views can tell. */
+/** Not all web views have it. */
 const { requestIdleCallback: whenIdle = (run: () => void) => setTimeout(run) } = globalThis;
 
 function createCanvasBanner() {
@@ -43,7 +43,7 @@ async function startColours(): Promise<void> {
 
 /** What the module of a film printer does when it loads. */
 export function startFilmModule() {
-  // Its engine and profiles are large: the connection comes first. Why it fails stands in its log.
+  // The colour engine and its profiles are large, so the connection comes first. A failure is logged there.
   whenIdle(() => void startColours().catch(() => undefined));
   if (isMockupDebugged()) {
     console.log('%c[ Mockup ] debug mode enabled', 'color: white; background: blue; font-size: 24px');

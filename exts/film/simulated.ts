@@ -12,7 +12,7 @@ import type { FilmBoards } from './definition/boards';
 import { busyBlockingTable, busyByAlarm } from './tables/busy-states';
 import type { FilmOperation } from './tables/operations';
 
-/** From switching on until it takes orders. */
+/** The time from switching on until it takes orders. */
 const STARTUP_MS = 3000;
 
 const configs = {
@@ -31,13 +31,13 @@ const configs = {
   tempHumidityEventPost: true,
 };
 
-/** What it calls its own motion, by what moves. */
+/** The busy state that it reports for each kind of motion. */
 const busyByMotion: Readonly<Record<string, string>> = {
   head: 'BUSY_HEAD_SHIFT',
   film: 'BUSY_ROASTER_FEED_EJECT',
 };
 
-/** What keeps a printer from orders while its alarm lasts. */
+/** The busy state that it reports while an alarm lasts. */
 const busyByFault: Readonly<Partial<Record<string, string>>> = {
   ...busyByAlarm,
   WORK_HEAD_ELEMENT_NOT_FOUND: 'BUSY_PRINT_HEAD_DETACH',
@@ -45,10 +45,10 @@ const busyByFault: Readonly<Partial<Record<string, string>>> = {
   WORK_HEAD_HOME_EXCEPTION: 'BUSY_MOTION_ERROR',
 };
 
-/** Alarms that also tell that the print was cancelled. */
+/** With these alarms the printer also cancels the print. */
 const endsPrint = ['RIP_PROCESS_FILE', 'HEATER_INVALID_CONNECTION'];
 
-/** Each has a switch. The lid has its own. */
+/** Each alarm has a switch in the panel. The lid has its own. */
 const { GAP_OPEN, ...switchedAlarms } = alarmReports;
 
 const modules = [...new Set(Object.values(alarmReports).map(({ module }) => module))];
@@ -67,13 +67,13 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
   const queue = new PrintQueue(machine, tell);
   const upkeep = createUpkeep(machine, tell);
   const carriage = createCarriage(tell);
-  // The calibration reads and changes its own.
+  // The calibration reads and changes its own switches.
   const switches: Record<string, boolean | number> = Object.assign(calibration.switches, {
     roaster: true,
     asleep: false,
     otherPhonePrints: false,
     keepsEnded: false,
-    /** Seconds for which it says between two steps of a print that it is idle. */
+    /** For so many seconds it reports between two steps of a print that it is idle. */
     rest: 0,
     inkLevel: 80,
     ...Object.fromEntries(Object.keys(switchedAlarms).map((name) => [name, false])),
@@ -146,7 +146,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
   const blockingState = (operation: FilmOperation) =>
     findBlockingState(busyStates(), operation, busyBlockingTable);
 
-  /** It refuses by itself what the app should not have asked. */
+  /** The machine refuses these orders by itself, even if the app should not have sent them. */
   function assertReady(operation: FilmOperation): void {
     if (isStarting || switches.asleep || blockingState(operation))
       throw new MachineRefusal(503, 'the printer is busy');
@@ -156,7 +156,10 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     return upkeep.begin(name);
   };
 
-  /** A print moves film and powder by itself; one that rests lets anybody do so. No speed is a stop. */
+  /**
+   * During a print, the printer moves film and powder itself. Between two steps it takes such orders. A speed of 0 is a
+   * stop.
+   */
   function assertNoPrint({ value }: { value?: number }): void {
     if (queue.isAtWork && !queue.isResting && value !== 0)
       throw new MachineRefusal(503, 'the printer is busy');
@@ -260,7 +263,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       if (name === 'otherPhonePrints' && switches.otherPhonePrints) queue.createElsewhere();
       if (switches[name] === true && switchedAlarms[name]) machine.report(switchedAlarms[name]);
       if (switches[name] === true && endsPrint.includes(name)) queue.giveUp();
-      // What keeps it from a print also holds the one that it is at.
+      // What keeps it from starting a print also pauses the one that it works on.
       if (queue.isPrinting && blockingState('print')) queue.hold();
       tell();
     },

@@ -1,4 +1,4 @@
-/** What is typed or chosen before a call; it is kept under its key. */
+/** An entry that is needed for a call. Its value is stored under its key. */
 export interface DebugField {
   key: string;
   label?: string;
@@ -6,16 +6,16 @@ export interface DebugField {
   placeholder?: string;
   rows?: number;
   options?: { label: string; value: unknown }[];
-  /** Beside a switch. */
+  /** The texts beside a switch. */
   texts?: { on: string; off: string };
-  /** Gives the field a button of its own. */
+  /** If set, the field has its own button. */
   submit?(): unknown;
 }
 
 export interface DebugButton {
   text: string;
   type?: 'primary' | 'default' | 'danger' | 'warning';
-  /** It ends what a machine does, as those of type "danger" do. */
+  /** The button stops a machine, as all buttons of the type "danger" do. */
   isStop?: boolean;
   /** Disabled while a call with this key runs. */
   busyKey?: string;
@@ -23,14 +23,14 @@ export interface DebugButton {
   press(): unknown;
 }
 
-/** One row of a debug page: some calls that belong together, and what they need. */
+/** A row of a debug page, with calls that belong together and the entries for them. */
 export interface DebugAction {
   title: string;
   badge?: string;
   note?: string;
   fields?: DebugField[];
   buttons?: DebugButton[];
-  /** A text that follows what it shows; nothing while there is none. */
+  /** A reactive text. Undefined if there is nothing to show. */
   text?(): string | undefined;
 }
 

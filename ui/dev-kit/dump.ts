@@ -1,4 +1,4 @@
-/** Any value as text for a developer: nothing in it may stop the dump. */
+/** Any value as text for a developer. Never throws, whatever the value contains. */
 export function dump(value: unknown): string {
   if (typeof value !== 'object' || value === null) return String(value);
   const met = new WeakSet<object>();

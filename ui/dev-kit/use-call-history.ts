@@ -2,11 +2,11 @@ import { reactive, shallowReactive } from 'vue';
 import { formatTime } from '@/common/local-time';
 import { dump } from './dump';
 
-/** One call of a debug page; its end is written into it. */
+/** One call of a debug page. Its result is added when it has ended. */
 export interface DebugLogEntry {
   readonly time: string;
   readonly method: string;
-  /** The arguments; absent without any. */
+  /** The arguments, if there are any. */
   readonly params?: string;
   status: 'pending' | 'success' | 'error';
   result?: string;
@@ -18,7 +18,7 @@ export type CallHistory = ReturnType<typeof useCallHistory>;
 
 const textOf = (failure: unknown) => (failure instanceof Error ? failure.message : dump(failure));
 
-/** The calls of a page whose buttons are many: each with its arguments, its result and how long it took. */
+/** A history for pages with many buttons: each call with its arguments, its result and its duration. */
 export function useCallHistory() {
   /** The newest first. */
   const entries = shallowReactive<DebugLogEntry[]>([]);
@@ -34,9 +34,9 @@ export function useCallHistory() {
 
   return {
     entries,
-    /** The keys of the calls that run: their buttons are disabled. */
+    /** The keys of running calls. Their buttons are disabled. */
     busy,
-    /** Never fails: what went wrong is the entry's result. */
+    /** Never throws. A failure becomes the result of the entry. */
     async run(method: string, args: unknown, call: () => unknown, key = method): Promise<void> {
       busy.add(key);
       const entry = add(method, args, { status: 'pending' });
@@ -50,7 +50,7 @@ export function useCallHistory() {
       entry.duration = Date.now() - start;
       busy.delete(key);
     },
-    /** A call that ends at once. */
+    /** Notes a synchronous call. */
     runNow(method: string, args: unknown, call: () => unknown): void {
       try {
         call();
@@ -59,9 +59,9 @@ export function useCallHistory() {
         add(method, args, { status: 'error', result: textOf(error) });
       }
     },
-    /** A value that is looked at without a call. */
+    /** Notes a value that was shown without a call. */
     show: (method: string, result: string) => void add(method, undefined, { status: 'success', result }),
-    /** Why a call was not even tried. */
+    /** Notes why a call was not made. */
     refuse: (method: string, reason: string) =>
       void add(method, undefined, { status: 'error', result: reason }),
     clear: () => void entries.splice(0),

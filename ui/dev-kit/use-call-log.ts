@@ -5,13 +5,13 @@ import { dump } from './dump';
 
 export const clockText = (time = new Date()) => time.toLocaleTimeString('zh-CN', { hour12: false });
 
-/** A refusal begins with its code. */
+/** The text of a refusal begins with its code. */
 export function errorText(error: unknown): string {
   const text = String((error as { message?: unknown } | undefined)?.message || error);
   return isBusinessError(error) ? `${error.code} ${text}` : text;
 }
 
-/** The calls of a debug page and what became of them; with a tag also in the console. */
+/** A log of the calls of a debug page and their results. With a tag they are also written to the console. */
 export function useCallLog(tag?: string) {
   const lines = ref<string[]>([]);
   const logger = tag ? createTaggedLogger(tag) : undefined;

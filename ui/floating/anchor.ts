@@ -1,7 +1,7 @@
 import { type MaybeRefOrGetter, nextTick, onUnmounted, toValue, watch } from 'vue';
 import type { AnchorOptions } from './place-box';
 
-/** Few pages show a floating box: what places it is loaded with the first thing that may open one. */
+/** Few pages show floating boxes, so this code is only loaded with the first component that may open one. */
 export const loadPlacing = () => import('./place-box');
 
 /** Keeps the box beside its reference until the returned function is called. */
@@ -19,14 +19,14 @@ export function anchorTo(reference: Element, box: HTMLElement, options: AnchorOp
 
 type MaybeElement = MaybeRefOrGetter<HTMLElement | null | undefined>;
 
-/** What stands in a wrapper around a reference: the wrapper itself may be as wide as the page. */
+/** The element inside a wrapper, if it is the only content. The wrapper itself may be as wide as the page. */
 export function referenceIn(wrapper?: HTMLElement): HTMLElement | undefined {
   const [only, other] = wrapper?.children ?? [];
   const isAlone = only && !other && only.textContent?.trim() === wrapper!.textContent?.trim();
   return isAlone ? (only as HTMLElement) : wrapper;
 }
 
-/** Anchors a component's box while `shown` holds, and anew when that or the box's place changes. */
+/** Keeps a component's box beside its reference while `shown` is true. Restarts when `shown` or the placement changes. */
 export function useAnchor(
   [reference, box]: [MaybeElement, MaybeElement],
   place: Readonly<AnchorOptions>,

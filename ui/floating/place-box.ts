@@ -2,19 +2,19 @@ import { autoUpdate, computePosition, flip, offset, type Placement, shift, size 
 
 export interface AnchorOptions {
   placement: Placement;
-  /** The shift along the reference's side and the distance from it, in pixels. */
+  /** In pixels: the shift along the side of the reference, and the distance from it. */
   offset: readonly [number, number];
-  /** Without room on either side the box lies over its reference, and not beyond the page's edge. */
+  /** If there is no room on either side, the box may cover its reference. It always stays inside the page. */
   mayCover?: boolean;
 }
 
 const EDGE = 8;
 
 /**
- * Keeps a fixed box beside its reference while the page scrolls or resizes, on the other side where there is
- * no room. The stylesheet reads `data-placement` and `--ovd-anchor-shift` to place an arrow, and
- * `--ovd-anchor-width` (the reference's) and `--ovd-anchor-room` (the height that is free) to size a menu.
- * Returns what ends it.
+ * Keeps a fixed box beside its reference while the page scrolls or is resized. If there is no room, the box moves to the
+ * other side. The stylesheet uses `data-placement` and `--ovd-anchor-shift` to place an arrow, and `--ovd-anchor-width` (the
+ * width of the reference) and `--ovd-anchor-room` (the available height) for the size of a menu. Returns a function that
+ * ends this.
  */
 export function placeBox(
   reference: Element,

@@ -1,8 +1,8 @@
 const added = new Set<string>();
 
 /**
- * Adds the styles of a component that loads later, taken in by `import styles from './calendar.css?inline'`:
- * in the kit's own stylesheet every page would load them at start.
+ * Adds the styles of a component that is loaded later, imported by `import styles from './calendar.css?inline'`. In the
+ * kit's own stylesheet, every page would load them at the start.
  */
 export function addStyles(styles: string): void {
   if (added.has(styles)) return;

@@ -1,4 +1,4 @@
-/** Counts who wants the page to take no taps; the body carries `className` while anybody does. */
+/** Blocks taps on the page for as long as at least one caller wants that. The body has the class `className` meanwhile. */
 export function createClickLock(className: string) {
   let holders = 0;
   const count = (change: number) => {

@@ -1,4 +1,4 @@
-/** Older web views have no clipboard to write to, only the copy command. */
+/** Old web views can't write to the clipboard directly, but they have the copy command. */
 function copySelected(text: string): boolean {
   const field = Object.assign(document.createElement('textarea'), { value: text });
   field.style.cssText = 'position: fixed; top: -100px';
@@ -11,7 +11,7 @@ function copySelected(text: string): boolean {
   }
 }
 
-/** Answers whether the text is in the clipboard. */
+/** Answers whether the text was copied. */
 export async function copyText(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);

@@ -6,7 +6,7 @@ export function stopEvent(event: Event, stopPropagation = false): void {
   if (stopPropagation) event.stopPropagation();
 }
 
-/** Lets Enter and the space bar act as a tap (on `target`) where the element is no button of its own. */
+/** Lets Enter and the space bar work like a tap (on `target`), for elements that are not real buttons. */
 export function clickOnKey(event: KeyboardEvent, target = event.currentTarget as HTMLElement): void {
   if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
   event.preventDefault();
@@ -15,7 +15,7 @@ export function clickOnKey(event: KeyboardEvent, target = event.currentTarget as
 
 type Target = MaybeRefOrGetter<EventTarget | null | undefined>;
 
-/** Listens on `target` (the window without one) while the component lives. */
+/** Listens on `target`, by default the window, for as long as the component exists. */
 export function listenOn<E extends Event = Event>(
   type: string,
   listener: (event: E) => void,
@@ -24,7 +24,7 @@ export function listenOn<E extends Event = Event>(
   useEventListener(target, type, listener as (event: Event) => void, options);
 }
 
-/** Calls `handler` for every event of that name that lands outside of all the elements. */
+/** Calls `handler` for every such event outside of all the elements. */
 export function useOutsideClick(
   elements: MaybeRefOrGetter<Element | null | undefined>[],
   handler: (event: Event) => void,

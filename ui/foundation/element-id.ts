@@ -1,6 +1,9 @@
 let given = 0;
 
-/** Unique on the page. Vue's `useId` begins anew, and repeats itself, in every tree mounted from code. */
+/**
+ * An id that is unique on the page. Vue's `useId` starts again for every tree that is mounted from code, so its ids would
+ * repeat.
+ */
 export function newElementId(): string {
   given += 1;
   return `ovd-${given}`;

@@ -2,14 +2,14 @@ import { onScopeDispose, watch } from 'vue';
 
 type Answer = (event: KeyboardEvent) => void;
 
-/** What lies open on the page, the uppermost last. */
+/** The open layers, the uppermost last. */
 const open: Answer[] = [];
 
 function onKeydown(event: KeyboardEvent) {
   if (event.key === 'Escape' && !event.defaultPrevented) open.at(-1)?.(event);
 }
 
-/** Gives the Escape key to a layer while it is the uppermost one: one press never closes two. */
+/** Handles the Escape key for a layer, but only while it is the uppermost one. So one press never closes two layers. */
 export function useEscapeKey(isOpen: () => boolean, answer: Answer): void {
   const leave = () => {
     const index = open.indexOf(answer);
@@ -24,6 +24,6 @@ export function useEscapeKey(isOpen: () => boolean, answer: Answer): void {
     { immediate: true, flush: 'sync' },
   );
   onScopeDispose(leave);
-  // Added once, however often it is asked for.
+  // Adding the same listener again has no effect.
   window.addEventListener('keydown', onKeydown);
 }

@@ -2,7 +2,7 @@ import type { App, AppContext, Component } from 'vue';
 
 export type Installable<T extends Component> = T & { install(app: App): void };
 
-/** Lets a component be registered on its own with `app.use`, under its own name. */
+/** Allows to register a component alone with `app.use`, under its own name. */
 export function makeInstallable<T extends Component>(component: T): Installable<T> {
   return Object.assign(component, {
     install(app: App) {
@@ -13,7 +13,7 @@ export function makeInstallable<T extends Component>(component: T): Installable<
 
 let installedContext: AppContext | null = null;
 
-/** Remembers the application that the kit lives in: layers opened from code resolve components through it. */
+/** Stores the application in which the kit is installed. Layers that are opened from code need it to find components. */
 export function setKitContext(app: App): void {
   installedContext = app._context;
 }

@@ -11,8 +11,8 @@ async function allows(interceptor: Interceptor, args: unknown[]): Promise<boolea
 }
 
 /**
- * Asks an interceptor such as `beforeClose`, then calls exactly one of `done` and `canceled`. An answer of
- * `false`, at once or by a promise, refuses, and so does a failure.
+ * Asks an interceptor such as `beforeClose`, and then calls either `done` or `canceled`. The answer `false`, also from a
+ * promise, or a failure means a refusal.
  */
 export function runInterceptor(
   interceptor: Interceptor | undefined,

@@ -1,27 +1,27 @@
 import { watch } from 'vue';
 import { pageState } from '@/common/page-state';
 
-/** Longer than between the taps of a hurried finger, and than it takes to see that a button has changed. */
+/** Longer than the time between two quick taps, and than the user needs to notice that a button has changed. */
 export const LATE_MS = 500;
 
 export const tapClock = { now: () => performance.now() };
 
 /**
- * For buttons that say something else from one moment to the next: the second one of a double tap, and one that
- * came too late, mean what stood there before.
+ * For buttons whose meaning changes. The second tap of a double tap, or one that comes too late, is meant for what the
+ * button said before.
  */
 export function watchLateTaps() {
   let last = Number.NEGATIVE_INFINITY;
   const renew = () => {
     last = tapClock.now();
-    // While a call or another app covers the page, nobody can read it.
+    // While a call or another app covers the page, the user can't read it.
     const page = globalThis.document;
     if (page?.hidden) page.addEventListener('visibilitychange', renew, { once: true });
   };
   return {
-    /** The buttons say something else from now on. */
+    /** To be called when the buttons change. */
     renew,
-    /** Whoever goes on tapping means the same with each tap. */
+    /** If the user goes on tapping quickly, all these taps have the same meaning. */
     isLate(): boolean {
       const isLate = tapClock.now() - last < LATE_MS;
       if (isLate) renew();
@@ -30,18 +30,20 @@ export function watchLateTaps() {
   };
 }
 
-/** A key, or the page itself, clicks without a finger, and no hand hides what a mouse points at. */
+/** Keyboards and scripts also cause clicks. With a mouse, the user sees what he clicks on. */
 export function isByFinger(click: MouseEvent): boolean {
   return (click as PointerEvent).pointerType !== 'mouse' && click.detail > 0;
 }
 
-/** When the finger came down, of clicks that come long after it. The host makes these, and the kit's dialogs take them. */
+/**
+ * For clicks that come long after the finger has touched the screen: the time of that touch. The host sends these clicks,
+ * and the kit's dialogs read the time.
+ */
 export const pressTimes = pageState('press-times', () => new WeakMap<Event, number>());
 
 /**
- * What a finger taps before anybody can have read what has just been shown was meant for what lay there before. The
- * answer ends such a tap and says so, except on the elements of the selector `waysOut`. `shown` changes with what is
- * shown.
+ * Ignores taps before the user can have read what has just been shown, as they were meant for what was there before. The
+ * result stops such a tap and answers true, except on elements that match `waysOut`. `shown` has to change with the content.
  */
 export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)'): (event: MouseEvent) => boolean {
   let shownAt = Number.POSITIVE_INFINITY;
@@ -49,7 +51,7 @@ export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)'): (even
     shown,
     () => {
       shownAt = Number.POSITIVE_INFINITY;
-      // A slow phone shows it long after it was made.
+      // Counts from when it is visible, which may take long on a slow phone.
       requestAnimationFrame(() =>
         requestAnimationFrame(() => {
           shownAt = tapClock.now();

@@ -5,12 +5,12 @@ export function setKitZIndex(value: number): void {
   zIndex = value;
 }
 
-/** The z-index of the uppermost layer. */
+/** The z-index of the top layer. */
 export function topZIndex(): number {
   return zIndex;
 }
 
-/** The z-index of the next layer: what opens later lies above. */
+/** The z-index for the next layer. Later layers are above earlier ones. */
 export function nextZIndex(): number {
   zIndex += 1;
   return zIndex;

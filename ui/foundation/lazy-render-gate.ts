@@ -1,6 +1,9 @@
 import { type Ref, ref, watch } from 'vue';
 
-/** Turns true with the condition and stays true: content behind it is built on first need and kept. */
+/**
+ * Becomes true with the condition and then stays true. So content is only built when it is first needed, and is kept after
+ * that.
+ */
 export function lazyRenderGate(condition: () => boolean): Readonly<Ref<boolean>> {
   const built = ref(false);
   watch(

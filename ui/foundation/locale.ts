@@ -7,7 +7,7 @@ export interface LocalePack {
 
 const current = shallowRef({ code: 'en-US', pack: enUS as LocalePack });
 
-/** The kit's language. Components that are on screen follow a change. */
+/** The language of the kit. Visible components follow a change. */
 export const Locale = {
   use(code: string, pack: LocalePack): void {
     current.value = { code, pack };
@@ -21,7 +21,7 @@ function camelCase(name: string): string {
   return name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase());
 }
 
-/** The texts of one component: its own key first, then the pack's common one; empty when neither exists. */
+/** The texts of one component. If it has no text for the key, the common one is used, or an empty text if there is none. */
 export function translateFor(componentName: string) {
   const section = camelCase(componentName);
   return <T extends string | string[] = string>(key: string): T => {

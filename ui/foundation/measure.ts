@@ -1,13 +1,13 @@
 /**
- * Sizes are given in rem, and the root font differs from page to page: what a script needs of them is read
- * from the page. In fractions of a pixel, and untouched by a transition that scales the element.
+ * The size of an element in fractions of a pixel. It is read from the page, as sizes are given in rem, and pages have
+ * different root fonts. Transitions that scale the element don't change it.
  */
 export function sizeOf(element: Element): { width: number; height: number } {
   const { width, height } = getComputedStyle(element);
   return { width: Number.parseFloat(width) || 0, height: Number.parseFloat(height) || 0 };
 }
 
-/** The pixels of one rem. */
+/** The size of one rem in pixels. */
 export function remInPixels(): number {
   return Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
 }

@@ -4,8 +4,8 @@ const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
 
 /**
- * Brings the keyboard and the screen reader into a layer while it is open, and back to where they were when
- * it closes. Returns the key handler that keeps the Tab key inside.
+ * Moves the focus into a layer while it is open, for keyboard and screen reader, and back when it closes. Returns a key
+ * handler that keeps the Tab key inside.
  */
 export function useModalFocus(layer: Ref<HTMLElement | undefined>, isOpen: () => boolean) {
   let former: HTMLElement | null = null;

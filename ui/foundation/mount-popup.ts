@@ -3,25 +3,25 @@ import { type AppContext, type Component, createVNode, defineComponent, h, rende
 export interface MountPolicy {
   /** The application whose components, stores and texts the popup uses. */
   appContext: AppContext | null;
-  /** The container's id: a new popup with the same id takes the place of the former one. */
+  /** The id of the container. A new popup with the same id replaces the former one. */
   containerId?: string;
-  /** The event that ends the popup: `close`, or `update:show` (also `update:modelValue`) with false. */
+  /** The event that closes the popup: `close`, or `update:show` (also `update:modelValue`) with false. */
   endsOn?: 'close' | 'hide';
-  /** How long the leaving popup stays in the page; Infinity keeps it there until it is replaced. */
+  /** How long a closed popup stays in the page. With Infinity it stays until it is replaced. */
   removeAfter?: number;
 }
 
 export interface MountedPopup {
   /** What the component exposes. */
   readonly exposed: Record<string, unknown> | null;
-  /** Lets one that ends on `hide` leave as if it had closed by itself. */
+  /** Lets a popup that ends on `hide` close as if it had done so by itself. */
   hide(): void;
   unmount(): void;
 }
 
 /**
- * Puts a popup component on the page from code. Its visibility, when it has one (`show` or `modelValue`),
- * follows the events it emits, so that it can play its leaving transition before it is removed.
+ * Mounts a popup component on the page. If it has a property for its visibility (`show` or `modelValue`), that follows the
+ * component's events, so that the closing transition is played before it is removed.
  */
 export function mountPopup(
   component: Component,

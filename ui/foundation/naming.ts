@@ -18,8 +18,8 @@ function withModifiers(base: string, modifiers: Modifiers): string {
 }
 
 /**
- * What every component is built with: its registered name, the builder of its class names and its texts.
- * `bem()` is the block, `bem('title')` an element, `bem({ round })` and `bem('title', ['left'])` add modifiers.
+ * The basics of every component: its registered name, a function for its class names, and its texts. `bem()` is the block,
+ * `bem('title')` an element, `bem({ round })` and `bem('title', ['left'])` add modifiers.
  */
 export function kitNamespace(shortName: string) {
   const name = `ovd-${shortName}`;

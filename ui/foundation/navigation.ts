@@ -1,6 +1,6 @@
 import { getCurrentInstance, type PropType } from 'vue';
 
-/** Where a tap leads: `to` through the router, `url` out of the app's pages. */
+/** The target of a tap: `to` uses the router, `url` leaves the app's pages. */
 export const routeProps = {
   to: [String, Object] as PropType<string | Record<string, unknown>>,
   url: String,
@@ -12,7 +12,7 @@ interface Router {
   replace(to: unknown): Promise<unknown>;
 }
 
-/** To be called in `setup`; the returned action follows the component's `routeProps`. */
+/** To be called in `setup`. The returned function uses the component's `routeProps`. */
 export function useNavigation(props: { to?: unknown; url?: string; replace?: boolean }) {
   const router = getCurrentInstance()!.appContext.config.globalProperties.$router as Router | undefined;
   return function navigateOnClick(): void {

@@ -7,7 +7,7 @@ function count(change: 1 | -1): void {
   document.body.classList.toggle('ovd-overflow-hidden', locks > 0);
 }
 
-/** Keeps the page from scrolling while the condition holds; several layers may hold the lock at once. */
+/** Prevents scrolling of the page while the condition is true. Several layers can do this at the same time. */
 export function useScrollLock(condition: () => boolean): void {
   let locked = false;
   const set = (wanted: boolean) => {

@@ -1,18 +1,18 @@
 import { listenOn } from './dom-events';
 
-/** Longer than between the fingers of a pinch. */
+/** Longer than the time between the two fingers of a pinch. */
 export const PINCH_MS = 300;
 
 /**
- * Two fingers that come down together mean the page, not what lies under one of them. Calls back ahead of what the second
- * one touches; the answer tells whether the last finger was such a second one.
+ * Two fingers that touch the screen together zoom the page, and don't mean the elements under them. Calls back before the
+ * element under the second finger gets its event. The result tells whether the last touch was such a second finger.
  */
 export function watchPinches(onPinch: () => void): () => boolean {
   let touchedSince = Number.NEGATIVE_INFINITY;
   let isPinch = false;
   function follow({ pointerType, isPrimary, timeStamp }: PointerEvent) {
     if (isPrimary) touchedSince = timeStamp;
-    // Quick taps beside a thumb that rests are taps.
+    // If a thumb has been resting for longer, the other finger taps.
     isPinch = pointerType === 'touch' && !isPrimary && timeStamp - touchedSince < PINCH_MS;
     if (isPinch) onPinch();
   }

@@ -18,7 +18,7 @@ interface Link<T> {
 /** One key per pair of components that belong together, such as a toolbar and its items. */
 export type LinkKey<T> = InjectionKey<Link<T>>;
 
-/** Publishes the parent's `value` to the children beneath it and keeps them in the order of the page. */
+/** Provides the parent's `value` for its children, and keeps them in the order of the page. */
 export function linkChildren<T>(key: LinkKey<T>, value: T): { children: ComponentInternalInstance[] } {
   const children = shallowReactive<ComponentInternalInstance[]>([]);
   provide(key, { parent: value, children });
@@ -31,7 +31,7 @@ function byPlaceInPage(a: ComponentInternalInstance, b: ComponentInternalInstanc
   return first.compareDocumentPosition(second) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
 }
 
-/** The enclosing parent's value and the child's place among its siblings; null and -1 outside of a parent. */
+/** The value of the parent, and the index of the child. Null and -1 without a parent. */
 export function linkToParent<T>(key: LinkKey<T>) {
   const link = inject(key, null);
   const self = getCurrentInstance()!;

@@ -1,11 +1,11 @@
-/** A page that rolls tells of it more often. */
+/** A scrolling page sends events more often than this. */
 const SCROLL_PAUSE_MS = 100;
 
-/** A finger that stops the page, which rolls on after a swipe, taps nothing, wherever it lands. */
+/** After a swipe the page may still be scrolling. A touch that stops it is no tap, whatever is under the finger. */
 export function watchRollingPage() {
   let last: { scroller: Node; at: number } | undefined;
   return {
-    /** Of all scroll events of the document. */
+    /** To be called for all scroll events of the document. */
     onScroll({ target, timeStamp }: Event): void {
       last = { scroller: target as Node, at: timeStamp };
     },

@@ -5,20 +5,20 @@ import Key from '../input/number-keyboard/Key.vue';
 import { mountForTest } from '../mount-for-test';
 import { clickForSecondFinger } from './second-finger';
 
-// Dialogs are built with a copy of this module.
+// In the app, dialogs also use another copy of this module.
 const copy = './late-taps.ts?copy';
 const { holdUnreadTaps }: typeof import('./late-taps') = await import(/* @vite-ignore */ copy);
 
 beforeAll(() => {
   clickForSecondFinger();
-  // Two fingers would zoom it, and the next ones miss their button.
+  // Otherwise two fingers would zoom the page, and later touches would miss their button.
   document.documentElement.style.touchAction = 'pan-x pan-y';
 });
 
 const thumb = (y = 300) => ({ id: 1, x: 200, y });
 const finger = (x = 50) => ({ id: 2, x, y: 50 });
 
-/** Real touches: the browser decides what they are. */
+/** Sends real touches, so that the browser decides whether they are taps. */
 async function touch(type: string, ...fingers: { id: number; x: number; y: number }[]) {
   const page = window.frameElement!.getBoundingClientRect();
   const scale = page.width / innerWidth;
@@ -72,7 +72,7 @@ test.each<[string, number, (button: HTMLElement, onTap: () => void) => unknown, 
   await vi.waitFor(() => expect(onTap).toHaveBeenCalledTimes(clicks + 1));
 });
 
-/** As phones take it: of a long press the browser makes no click. */
+/** Like on a phone, where the browser sends no click after a long press. */
 async function hold(ms: number) {
   const page = window.frameElement!.getBoundingClientRect();
   const session = cdp() as unknown as { send(method: string, params: object): Promise<void> };
@@ -89,15 +89,15 @@ async function hold(ms: number) {
     addEventListener('touchend', resolve, { capture: true, once: true }),
   );
   await send('mouseReleased');
-  // Whoever switches the touches off before takes this one back.
+  // If the emulation ends before the release has arrived, the release is lost.
   await Promise.race([released, sleep(1000)]);
   await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: false });
 }
 
-/** A busy computer may make the finger late. */
+/** Runs when the finger touches the button, which may be late on a slow computer. */
 const whenTouched = (button: HTMLButtonElement, change: () => void) =>
   button.addEventListener('pointerdown', change, { once: true });
-/** Its words have been read by then. */
+/** Runs after the press has noted what the button says. */
 const meanwhile = (button: HTMLButtonElement, change: () => void) =>
   button.addEventListener('touchstart', change, { once: true });
 

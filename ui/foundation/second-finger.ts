@@ -2,14 +2,14 @@ import { isByFinger, pressTimes } from './late-taps';
 import { PINCH_MS } from './pinch';
 import { watchRollingPage } from './rolling-page';
 
-/** The keys of the number keyboard take touches as such. */
+/** The keys of the number keyboard handle touches themselves. */
 const BUTTONS = 'button:enabled:not(.ovd-key), [role="button"]';
-/** Who stays longer or moves farther has not tapped. */
+/** A touch that lasts longer or moves farther is no tap. */
 const TAP_MS = 700;
 const TAP_DISTANCE = 10;
-/** From then on phones may take it for a long press. */
+/** From this time on, phones may take a touch for a long press. */
 const HELD_MS = 400;
-/** What lies there for longer is a hand that holds the phone. */
+/** A longer touch comes from the hand that holds the phone. */
 const LONGEST_MS = 5000;
 
 interface Press {
@@ -26,9 +26,9 @@ interface Press {
 const wordsOf = (button: Element) => `${button.ariaLabel} ${button.textContent}`;
 
 /**
- * While another finger or the ball of a thumb rests on the glass, browsers make no click of a tap, and those of Android
- * make none of a long press: "stop" would be dead for whoever holds the phone so, or presses it hard. From now on the
- * buttons of the page get theirs.
+ * Browsers send no click for a tap while another finger or the ball of the thumb touches the screen, and on Android none for
+ * a long press. A user who holds the phone like that, or presses hard, could not stop a machine. So this sends the missing
+ * clicks to the buttons of the page.
  */
 export function clickForSecondFinger(): void {
   let touchedSince = 0;
@@ -36,7 +36,7 @@ export function clickForSecondFinger(): void {
   let isClicked = false;
   const page = watchRollingPage();
 
-  // Pointers would say more, but there is none for a tap beside a thumb that has scrolled the page.
+  // Uses touch events, as there are no pointer events for a tap beside a thumb that has scrolled the page.
   function begin(event: TouchEvent): void {
     const { touches, changedTouches, timeStamp: at } = event;
     isClicked = false;
@@ -54,7 +54,7 @@ export function clickForSecondFinger(): void {
   const fingerIn = ({ changedTouches }: TouchEvent) =>
     [...changedTouches].find(({ identifier }) => identifier === press?.identifier);
 
-  /** Also one that comes back has scrolled or pulled the page. */
+  /** Once the finger has moved, it is no tap any more, even if it returns: it has scrolled or pulled the page. */
   function move(event: TouchEvent): void {
     const finger = fingerIn(event);
     if (!press || !finger) return;
@@ -63,13 +63,13 @@ export function clickForSecondFinger(): void {
   }
 
   function isMeant({ start, isSecond, at, button, words }: Press, now: number): boolean {
-    // A list that is sorted by long presses takes the touch as such.
+    // The touch is used in another way, such as by a list that is sorted with long presses.
     if (start.defaultPrevented) return false;
     const duration = now - at;
     if (isSecond) return duration <= TAP_MS;
-    // In a row that only acts as a button, a long press selects the text.
+    // In a row that only acts like a button, a long press selects the text.
     if (!(button instanceof HTMLButtonElement)) return false;
-    // Under a finger that stays, "cancel" may have become "start".
+    // While the finger rests, the text of the button may have changed, for example from "cancel" to "start".
     return duration >= HELD_MS && duration <= LONGEST_MS && wordsOf(button) === words;
   }
 
@@ -77,7 +77,7 @@ export function clickForSecondFinger(): void {
     const finger = fingerIn(event);
     if (!press || !finger || !isMeant(press, event.timeStamp)) return;
     const { clientX, clientY } = finger;
-    // Something may have opened over the button meanwhile, or it may be disabled.
+    // Something may cover the button by now, or it may be disabled.
     const touched = document.elementFromPoint(clientX, clientY);
     if (touched?.closest(BUTTONS) !== press.button) return;
     const tap = { detail: 1, pointerType: 'touch', bubbles: true, cancelable: true, composed: true };
@@ -87,7 +87,7 @@ export function clickForSecondFinger(): void {
     isClicked = true;
   }
 
-  /** Of a browser that makes a click of such a tap after all. */
+  /** For browsers that do send a click for such a tap: it must not count twice. */
   function dropSecondClick(event: MouseEvent): void {
     if (!isClicked || !event.isTrusted || !isByFinger(event)) return;
     event.preventDefault();

@@ -5,7 +5,7 @@ function textOf({ children }: VNode): string {
   return typeof children === 'string' ? children : '';
 }
 
-/** What is written in a slot; undefined without the slot. */
+/** The text in a slot. Undefined without the slot. */
 export function slotText(slot: Slot | undefined): string | undefined {
   return slot?.().map(textOf).join('').trim();
 }

@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest';
 import { LATE_MS, tapClock } from './late-taps';
 
-/** Holds the clock of the taps for one test: on a slow computer, too, a tap is late only when the test says so. */
+/** Stops the clock for taps during one test. So even on a slow computer, a tap is only late when the test says so. */
 export function holdTapClock() {
   const { now } = tapClock;
   let time = now();
@@ -10,7 +10,10 @@ export function holdTapClock() {
     tapClock.now = now;
   });
   return {
-    /** The user has read what the buttons say by now: a busy page shows it late, which the buttons wait for. */
+    /**
+     * Lets enough time pass for the user to read the buttons. Waits for some frames first, as the time only counts from when
+     * the buttons are visible.
+     */
     async read() {
       if ('requestAnimationFrame' in globalThis)
         for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
@@ -19,7 +22,7 @@ export function holdTapClock() {
   };
 }
 
-/** Taps it as a finger does. */
+/** Clicks like a finger. */
 export function touch(element: Element): void {
   const event = { detail: 1, pointerType: 'touch', bubbles: true, cancelable: true };
   element.dispatchEvent(new PointerEvent('click', event));

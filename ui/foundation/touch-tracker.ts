@@ -1,6 +1,6 @@
 import { reactive } from 'vue';
 
-/** A finger settles on one direction once it has moved this far. */
+/** After this distance the direction of a touch is fixed. */
 const DIRECTION_DISTANCE = 10;
 
 /** Follows the first finger of a touch. */
@@ -41,13 +41,13 @@ export function touchTracker() {
 
 interface TouchFollower {
   move?: (event: TouchEvent) => void;
-  /** Also called when the system takes the touch away. */
+  /** Also called when the system cancels the touch. */
   end: (event: TouchEvent) => void;
 }
 
 /**
- * Follows the touch that begins with `event` to its end. Its events go to what was touched, even when that
- * has left the page meanwhile, and then reach nobody above it: so they are heard there.
+ * Follows the touch that begins with `event` to its end. Listens on the element that was touched: if it is removed from the
+ * page meanwhile, the events still go there, but no longer reach its parents.
  */
 export function followTouch({ target }: TouchEvent, { move, end }: TouchFollower): void {
   const listening = new AbortController();

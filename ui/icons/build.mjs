@@ -1,9 +1,7 @@
 /**
- * Builds the icon font and its classes from glyphs.json: `node ui/icons/build.mjs`.
- *
- * glyphs.json names a drawing of the Phosphor set (MIT) for every glyph; "name/fill" takes the filled form.
- * Code points follow the alphabetical order of the names, so a new name moves those behind it: font and
- * classes are always built together.
+ * Builds the icon font and its classes from glyphs.json: `node ui/icons/build.mjs`. For each glyph, glyphs.json names a
+ * drawing of the Phosphor set (MIT), and "name/fill" means its filled version. Code points follow the alphabetical order of
+ * the names, so a new name changes those after it. That is why font and classes are always built together.
  */
 import { readFileSync, writeFileSync } from 'node:fs';
 import svg2ttf from 'svg2ttf';
@@ -26,7 +24,7 @@ function drawing(source) {
   );
   const path = [...svg.matchAll(/ d="([^"]+)"/g)].map((match) => match[1]).join('');
   const scale = UNITS_PER_EM / GRID;
-  // A font's y axis points up.
+  // In fonts the y axis points up.
   return svgpath(path).scale(scale, -scale).translate(0, UNITS_PER_EM).abs().round(1).toString();
 }
 
@@ -43,7 +41,7 @@ const font = `<svg xmlns="http://www.w3.org/2000/svg"><defs><font id="ovd-icons"
 ${entries.map(({ name, code, path }) => `<glyph glyph-name="${name}" unicode="&#x${code};" d="${path}"/>`).join('\n')}
 </font></defs></svg>`;
 
-// A fixed time stamp: the same glyphs give the same file.
+// With a fixed time stamp, the same glyphs always give the same file.
 const ttf = svg2ttf(font, { ts: 0, version: '1.0' }).buffer;
 writeFileSync(here('ovd-icons.woff2'), await compress(Buffer.from(ttf)));
 

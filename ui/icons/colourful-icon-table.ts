@@ -1,7 +1,7 @@
 const AI_COLORS = ['#4D25FF', '#8923FE'];
 const HUES = ['red', 'yellow', 'lime', 'cyan', 'blue', 'violet', 'magenta', 'red'];
 
-/** A drawing on a grid of its own, whatever the view box around it. */
+/** A drawing with its own grid, which doesn't depend on the view box around it. */
 function shade(name: string, colors: string[], draw: (fill: string) => string): string {
   const id = `${name}-gradient`;
   const stops = colors.map(
@@ -10,7 +10,7 @@ function shade(name: string, colors: string[], draw: (fill: string) => string): 
   return `<svg viewBox="0 0 24 24"><linearGradient id="${id}">${stops.join('')}</linearGradient>${draw(`url(#${id})`)}</svg>`;
 }
 
-/** Name to drawing: these two are drawn in place and not taken from the page's sprite. */
+/** Drawings by name. These are rendered directly, not taken from the page's sprite. */
 export const colourfulIconTable: Record<string, string | undefined> = {
   'ai-shade-colorful': shade(
     'ai-shade-colorful',

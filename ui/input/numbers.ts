@@ -1,6 +1,6 @@
 const MAX_DIGITS = 6;
 
-/** Moves the decimal point in the number's text, which keeps 1.005 from becoming 1.00499. */
+/** Moves the decimal point in the text of the number. Otherwise 1.005 could become 1.00499. */
 function shiftPoint(value: number, places: number): number {
   const [mantissa, exponent = '0'] = String(value).split('e');
   return Number(`${mantissa}e${Number(exponent) + places}`);
@@ -12,7 +12,7 @@ function toDigits(value: number, digits: number, round: (value: number) => numbe
   return shiftPoint(round(shiftPoint(value, places)), -places);
 }
 
-/** Rounds half up to that many decimals, six at most. */
+/** Rounds to this number of decimals, at most six. Half is rounded up. */
 export function roundToDigits(value: number, digits: number): number {
   return toDigits(value, digits, Math.round);
 }
@@ -23,7 +23,7 @@ export interface NumberRules {
   max?: number;
 }
 
-/** Limits that have more decimals than the number may have move inwards, so that results stay inside. */
+/** Limits with too many decimals are rounded inwards, so that the result is always between them. */
 export function clampNumber(value: number, { fractionDigits, min, max }: NumberRules = {}): number {
   if (Number.isNaN(value)) return value;
   const hasDigits = fractionDigits !== undefined && fractionDigits >= 0;
@@ -44,7 +44,7 @@ export function isNumberText(text: string, fractionDigits?: number): boolean {
   return decimals.length <= fractionDigits || exponent !== undefined;
 }
 
-/** The number of a text that is being typed, and the text to show for it. */
+/** The number for a text that is still being typed, and the text to show for it. */
 export function parseNumberText(text: string, rules: NumberRules = {}): { number: number; text: string } {
   if (text === '.') return { number: 0, text: '0.' };
   const typed = Number.parseFloat(text);
@@ -52,7 +52,10 @@ export function parseNumberText(text: string, rules: NumberRules = {}): { number
   return { number, text: number === typed || Number.isNaN(number) ? text : String(number) };
 }
 
-/** A text whose typing has ended: what is unfinished, such as "12e", becomes the number before it, or nothing. */
+/**
+ * The final text when the user has finished typing. From an incomplete text such as "12e", only the number before it is
+ * kept.
+ */
 export function finishNumberText(text: string, rules: NumberRules = {}): string {
   const typed = Number.parseFloat(text);
   const number = clampNumber(typed, rules);
@@ -71,7 +74,7 @@ function convert<T extends number | null | undefined>(
   return (fractionDigits === undefined ? result : roundToDigits(result, fractionDigits)) as T;
 }
 
-/** From the stored to the shown number; a missing value stays missing. */
+/** From the stored number to the displayed one. A missing value stays missing. */
 export function toDisplayValue<T extends number | null | undefined>(
   value: T,
   scale = 1,
@@ -80,7 +83,7 @@ export function toDisplayValue<T extends number | null | undefined>(
   return convert(value, (stored) => stored * scale, fractionDigits);
 }
 
-/** From the shown back to the stored number. */
+/** From the displayed number to the stored one. */
 export function fromDisplayValue<T extends number | null | undefined>(
   value: T,
   scale = 1,
@@ -89,7 +92,7 @@ export function fromDisplayValue<T extends number | null | undefined>(
   return convert(value, (shown) => shown / scale, fractionDigits);
 }
 
-/** The nearest value a control with steps can take; both ends can always be reached. */
+/** The nearest value that a control with steps allows. Both ends are always allowed. */
 export function snapToStep(value: number, { min, max, step }: { min: number; max: number; step: number }) {
   if (value >= max) return max;
   const decimals = Math.max(...[min, step].map((number) => String(number).split('.')[1]?.length ?? 0));
@@ -101,7 +104,7 @@ export interface Selection {
   end: number;
 }
 
-/** Types `inserted` over the selection; the empty text is a backspace. */
+/** Replaces the selection by `inserted`. An empty text works as a backspace. */
 export function insertText(
   text: string,
   { start, end }: Selection,

@@ -23,7 +23,7 @@ afterEach(async () => {
 });
 
 const dialog = () => document.querySelector<HTMLElement>('.ovd-dialog')!;
-/** Vue takes no click of the millisecond in which a button was made. */
+/** Vue ignores a click in the same millisecond in which the button was created. */
 function button(action: string): HTMLButtonElement {
   const madeAt = Date.now();
   while (Date.now() === madeAt);
@@ -32,7 +32,7 @@ function button(action: string): HTMLButtonElement {
 const press = (key: string, target: Element) =>
   target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
 
-/** How the dialog's promise ends. */
+/** Whether the dialog's promise was resolved or rejected, and with what. */
 function outcome(promise: Promise<DialogAction>) {
   return promise.then(
     (action) => `yes: ${action}`,

@@ -1,6 +1,6 @@
 type Style = 'long' | 'short' | 'narrow';
 
-/** Languages whose short day names are not short, or whose full ones a calendar does not write out. */
+/** Languages with other forms: their short day names would be too long, or their long ones are unusual in calendars. */
 const DAY_STYLES: Record<string, [Style, Style]> = {
   pt: ['long', 'narrow'],
   th: ['long', 'narrow'],
@@ -23,10 +23,10 @@ function lazyNames(code: string, dates: number[], options: Intl.DateTimeFormatOp
   };
 }
 
-/** A pack's texts for the calendar: days and months are named when a calendar first asks for them. */
+/** The texts of a language for the calendar. The names of days and months are created when they are first needed. */
 export function calendarTexts<T extends object>(code: string, texts: T) {
   const [dayStyle, shortDayStyle] = DAY_STYLES[code.slice(0, 2)] ?? ['long', 'short'];
-  // Both Chinese packs write the months out; the browser does so for the simplified form only.
+  // Both Chinese languages use the long names of months, which the browser only has for the simplified one.
   const monthCode = code === 'zh-TW' ? 'zh-CN' : code;
   const weekdays = lazyNames(code, SUNDAY_TO_SATURDAY, { weekday: dayStyle });
   const weekdaysShort = lazyNames(code, SUNDAY_TO_SATURDAY, { weekday: shortDayStyle });

@@ -18,7 +18,7 @@ test('a symbol is drawn from its dark modules', () => {
   expect(symbol.count).toBe(21);
   const side = 72 / 21;
   expect(symbolPath(symbol, 72)).toMatch(`M0,0h${side}v${side}h-${side}zM${side},0h`);
-  // The pattern of three corners: the fourth one is free for data.
+  // Three corners have the finder pattern. The fourth one is used for data.
   const isDark = (column: number, row: number) =>
     symbol.dark.some((module) => module.column === column && module.row === row);
   expect([isDark(3, 3), isDark(17, 3), isDark(3, 17), isDark(1, 1)]).toEqual([true, true, true, false]);

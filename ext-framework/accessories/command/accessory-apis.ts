@@ -2,7 +2,7 @@ import type { ApiEntry, DeviceApis } from '../../contract/device-api';
 
 type Entry = ApiEntry<keyof DeviceApis>;
 
-// The calls through which machines reach their accessories; a model's API table appends those of its firmware.
+// The calls by which machines reach their accessories. A model adds those that its firmware has to its API table.
 
 export const accessoryNetworkApis: Entry[] = [
   { name: 'setAccessoryInfo', type: 'post', url: '/passthrough' },
@@ -14,7 +14,7 @@ export const accessoryNetworkNewApis: Entry[] = [
   { name: 'setAccessoryInfoByPassthrough', type: 'post', url: '/passthrough', mqtt: true },
 ];
 
-/** Of machines that manage their accessories themselves. */
+/** For machines that manage their accessories themselves. */
 export const platformAccessoryApis: Entry[] = [
   { name: 'controlAccessoryViaPlatform', method: 'POST', url: '/platform/accessories/control', mqtt: true },
   { name: 'getAccessoriesListViaPlatform', method: 'GET', url: '/platform/accessories/list' },

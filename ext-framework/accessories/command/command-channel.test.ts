@@ -7,7 +7,7 @@ import { buildAccessoryFrame, dongleRoute, frameOfCommand, purifierRoute } from 
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex');
 
-/** Each request waits for its answer; without one the accessory answers with the number of the request. */
+/** Each request waits until the test gives its answer. Without one, the accessory answers with the number of the request. */
 function createChannel({ link = 'lan', config = {} }: { link?: 'lan' | 'cloud'; config?: object } = {}) {
   const sent: string[] = [];
   const answers: (() => unknown)[] = [];
@@ -104,7 +104,7 @@ test('through the cloud alone an answer serves for six seconds, but not past a w
   clock.nap(-3_600_000);
   expect(await read()).toBe('reply 4');
 
-  // The accessory may have acted, though nobody has heard of it.
+  // The accessory may have acted, although its answer got lost.
   answers.push(() => Promise.reject(new Error('wsRequest timeout')));
   await expect(write('M9097')).rejects.toThrow('timeout');
   expect(await read()).toBe('reply 6');

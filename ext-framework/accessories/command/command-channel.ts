@@ -20,7 +20,7 @@ const TAG = 'cmd';
 
 export type CommandExt = Pick<DeviceExtBase, 'apis' | 'config' | 'connector' | 'logError' | 'logInfo'>;
 
-/** Carries text commands through one machine to its accessories. An empty answer means that nobody answered. */
+/** Sends text commands through a machine to its accessories. An empty answer means that no accessory has answered. */
 export class CommandChannel {
   private readonly queue = new CommandQueue();
   private readonly inflight = new Map<string, Promise<string>>();
@@ -31,7 +31,7 @@ export class CommandChannel {
     private readonly clock: Clock = systemClock,
   ) {}
 
-  /** For commands that only ask. Equal questions share one answer; through the cloud it serves for a while. */
+  /** For commands that only ask. Equal questions share one answer, and through the cloud it is used again for a while. */
   readAccessoryCommand(command: string, route: AccessoryRoute): Promise<string> {
     const { ext, clock, cache, inflight } = this;
     accLog(ext, TAG, 'read =>', command);
@@ -60,19 +60,19 @@ export class CommandChannel {
     return read;
   }
 
-  /** For commands that change something: what was read before them is out of date. */
+  /** For commands that change something. Answers that were read before are outdated then. */
   async writeAccessoryCommand(command: string, route: AccessoryRoute): Promise<string> {
     accLog(this.ext, TAG, 'write =>', command);
     this.clearAccessoryReadCache();
     try {
       return await this.queue.enqueue(() => this.sendAccessoryCommand(command, route), true);
     } finally {
-      // Also after a failure: the accessory may have acted, and only the answer be lost.
+      // Also after a failure: the accessory may have acted, and only the answer got lost.
       this.clearAccessoryReadCache();
     }
   }
 
-  /** Something has changed: whoever asks now gets an answer of its own. */
+  /** To be called when something has changed. The next questions are sent again, and don't share earlier answers. */
   clearAccessoryReadCache(): void {
     this.cache.clear();
     this.inflight.clear();
@@ -99,7 +99,7 @@ export class CommandChannel {
     const frame = frameOfCommand(command, route);
     accLog(ext, TAG, 'passthrough send', command, toHex(frame));
     const send = usePassthrough ? ext.apis!.setAccessoryInfoByPassthrough : ext.apis!.setAccessoryInfo;
-    // Some machines have nothing that leads to an accessory.
+    // Some machines have no way to reach an accessory.
     if (!send) return '';
     const link = usePassthrough ? passthroughLink : 'uart485';
     const reply = await send<{ data_b64?: string } | undefined>({

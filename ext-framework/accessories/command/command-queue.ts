@@ -1,4 +1,4 @@
-/** Runs one command at a time. Those with priority go before all others that wait, but never interrupt one. */
+/** Runs one command at a time. Urgent ones go before all others that wait, but never interrupt a running one. */
 export class CommandQueue {
   private readonly urgent: (() => Promise<void>)[] = [];
   private readonly ordinary: (() => Promise<void>)[] = [];

@@ -1,6 +1,6 @@
 import { byteText } from '@/common/byte-text';
 
-/** Where a frame goes. The first byte is also the id of the accessory on the machine's accessory platform. */
+/** The address of a frame. The first byte is also the id of the accessory on the machine's accessory platform. */
 export type AccessoryRoute = readonly number[];
 
 export const purifierRoute: AccessoryRoute = [0x45, 0x73, 0x60, 0x01, 0x00];
@@ -12,7 +12,7 @@ const PAYLOAD_AT = 1 + purifierRoute.length;
 
 const checksumOf = (body: Uint8Array) => body.reduce((sum, byte) => sum + byte, 0) & 0x7f;
 
-/** Puts start, checksum and end around a route and what is sent there. */
+/** Adds start, checksum and end to a body, which consists of the route and the command. */
 export function buildAccessoryFrame(body: Uint8Array): Uint8Array<ArrayBuffer> {
   return Uint8Array.of(START, ...body, checksumOf(body), END);
 }
@@ -21,7 +21,7 @@ export function frameOfCommand(command: string, route: AccessoryRoute): Uint8Arr
   return buildAccessoryFrame(Uint8Array.of(...route, ...new TextEncoder().encode(`${command}\n`)));
 }
 
-/** What a frame carries, one character for each byte; nothing for a frame that arrived damaged. */
+/** The content of a frame, one character for each byte. Undefined for a damaged frame. */
 export function readAccessoryFrame(frame: Uint8Array): string | undefined {
   const checksumAt = frame.length - 2;
   const isWhole = frame[0] === START && frame[checksumAt] === checksumOf(frame.subarray(1, checksumAt));
@@ -30,7 +30,7 @@ export function readAccessoryFrame(frame: Uint8Array): string | undefined {
 
 const firstWord = (command: string) => command.trim().split(/\s/, 1)[0]!;
 
-/** Some replies repeat the command's first word before they answer. */
+/** Some replies repeat the first word of the command before the answer. */
 export function withoutEcho(reply: string, command: string): string {
   const word = firstWord(command);
   const text = reply.trim();
@@ -38,7 +38,7 @@ export function withoutEcho(reply: string, command: string): string {
   return isEcho ? text.slice(word.length).trim() : text;
 }
 
-/** The accessory platform puts the word anywhere. */
+/** Replies of the accessory platform may have the command's first word anywhere. */
 export function withoutWord(reply: string, command: string): string {
   return reply.replace(firstWord(command), '').trim();
 }

@@ -13,7 +13,7 @@ const DONGLE = 'dongle';
 const PURIFIER = 'purifier';
 
 const LIST_RETRY_MS = 300;
-/** After its start a purifier tells of itself before it knows its version. */
+/** After it is switched on, a purifier answers before it knows its own version. */
 export const purifierInfoRetryDelays = [300, 600, 1000];
 
 const isVersionReady = ({ purifierVersion }: PurifierInfo) => /\d/.test(purifierVersion);
@@ -59,7 +59,8 @@ export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock:
 
     async deletePart(mac) {
       const answer = await tell(`M9097 A${mac}`);
-      // It may only repeat the command. A dongle that answers nothing else either has not heard it.
+      // An empty answer may mean that the dongle has only repeated the command. If it doesn't answer another question
+      // either, it has not heard it.
       if (!answer && !(await askConnected())) raiseCommonError(CommonError.OPERATION_FAIL);
       return answer;
     },

@@ -9,7 +9,7 @@ const PURIFIER = 'purifier';
 const GEAR_QUIET_MS = 800;
 const ATTEMPTS = 3;
 
-/** Models that leave the gear to the purifier as soon as there is one. */
+/** Models that let the purifier choose its gear as soon as one is connected. */
 export const autoGearExtIds: readonly string[] = ['PV210', 'PV230'];
 
 /** How a model tells its purifier to choose the gear itself. */
@@ -27,15 +27,15 @@ export class AutoGear {
       } catch (error) {
         accLogError(ext, PURIFIER, 'set gear (debounced) failed', error);
       }
-      // It is shown already, and a purifier that has not heard of it may still be off.
+      // The gear is shown as set already, but a purifier that hasn't heard the command may still be off.
       await this.watch.lookForAccessories();
       const { purifierGear } = purifierOf(ext) ?? {};
-      // Somebody may have chosen another one since.
+      // If the gear has changed, the command has worked, or the user has chosen another one.
       if (!purifierGear || purifierGear !== this.formerGear) return;
     }
   }, GEAR_QUIET_MS);
 
-  /** In which it was found. */
+  /** The gear that the purifier had before. */
   private formerGear?: string;
 
   constructor(
@@ -59,7 +59,7 @@ export class AutoGear {
     (ext.events as AutoGearEvents).onAccessoriesConnectSuccess?.(AccessoryKind.other);
   }
 
-  /** The machine has just been connected. */
+  /** To be called when the machine has just been connected. */
   async refreshAccessoriesOnConnected(): Promise<void> {
     const { ext } = this;
     if (!this.isSupported) return;
@@ -70,7 +70,7 @@ export class AutoGear {
     }
   }
 
-  /** A job begins. */
+  /** To be called when a job begins. */
   async autoPurifierGearOnProcessStart(): Promise<void> {
     const { ext } = this;
     if (!this.isSupported) return;

@@ -1,10 +1,10 @@
 interface Debounced<A extends unknown[]> {
   (...args: A): void;
-  /** What was called for does not happen any more. */
+  /** Drops a call that still waits. */
   cancel(): void;
 }
 
-/** Runs once, with the arguments of the last call, when none has come for `ms`. */
+/** Runs once no further call has come for `ms`, with the arguments of the last one. */
 export function debounced<A extends unknown[]>(run: (...args: A) => unknown, ms: number): Debounced<A> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const cancel = () => clearTimeout(timer);

@@ -8,14 +8,20 @@ import type { PurifierWatch } from './purifier-watch';
 
 const PURIFIER = 'purifier';
 const OFF = 'A0';
-/** With it the purifier follows the job. */
+/** The gear with which the purifier follows the job. */
 const FOLLOWS = 'C0';
 
-/** The program of a job starts the purifier only once: one that comes later, or back without its gear, would stay off. */
+/**
+ * A job's program starts the purifier only once, at its beginning. One that is connected during the job, or comes back
+ * switched off, would stay off. So it gets its gear from here.
+ */
 export class JobGear {
-  /** Of a purifier that has left or come, and hasn't told of itself since. */
+  /** The gear of a purifier that has been disconnected or connected, until it answers again. */
   private former?: string;
-  /** The gear that it was given, until it is seen to work: it is off by nobody's choice. */
+  /**
+   * The gear that was sent to the purifier, until it is seen to work. If the purifier is off meanwhile, the user hasn't
+   * wanted that.
+   */
   private untaken?: string;
 
   constructor(
@@ -31,20 +37,20 @@ export class JobGear {
     return purifierOf(this.ext)?.purifierGear === OFF;
   }
 
-  /** Belongs ahead of forgetting it. What it does at rest says nothing of the next job. */
+  /** To be called before the purifier's record is cleared. Without a job its gear means nothing, as the next job sets it. */
   noteChange(): void {
     const known = (this.isOff && this.untaken) || (purifierOf(this.ext)?.purifierGear ?? this.former);
     this.former = (this.isAtWork && known) || FOLLOWS;
   }
 
-  /** The purifier has told of itself. */
+  /** The purifier has answered. */
   takeFound(): void {
     const { former } = this;
     this.former = undefined;
     if (former && this.isAtWork) void this.joinJob(former);
   }
 
-  /** Behind a loss of power, which the purifier may have had, too. */
+  /** For a job that is resumed after a power failure: the purifier may have lost its power, too. */
   async followResumedJob(): Promise<void> {
     await this.watch.lookForAccessories();
     await this.joinJob(FOLLOWS);
@@ -52,7 +58,7 @@ export class JobGear {
 
   private async joinJob(former: string): Promise<void> {
     const { ext, watch } = this;
-    // The user may have switched it off.
+    // The purifier stays off if the user has switched it off.
     if (former === OFF || !this.isOff || watch.autoGear.isSupported) return;
     this.untaken = former;
     const { head } = await ext.accessories!.getAccessoriesGcode();

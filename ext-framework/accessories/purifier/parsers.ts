@@ -3,27 +3,27 @@ import { AccessoryConnectStatus, type AccessoryEntry, type PurifierRecord } from
 import { accessoryImages } from '../pictures/accessory-images';
 import { PURIFIER_INFO_KEY } from './purifier-record';
 
-// What the accessories say, in their own words. The texts are in no order that one could rely on.
+// Reads the answers of the accessories. Their parts come in no fixed order.
 
-/** How they take a command. */
+/** How accessories confirm a command. */
 export const isAccepted = (answer: unknown) => typeof answer === 'string' && /^\s*ok/i.test(answer);
 
 const tokensOf = (text: string) => text.trim().split(/\s+/);
 
-/** A serial number may hold anything, also what looks like a value. */
+/** A serial number may contain anything, also text that looks like a value. */
 const outsideQuotes = (text: string) => text.replace(/"[^"]*"/g, '""');
 
-/** In the accessory's type; the rest of it is the build. */
+/** With this a purifier's type begins. The rest is the build. */
 const PURIFIER_TYPE = '45';
 
 export const AccessoryType = { PURIFIER: 'purifier' } as const;
 
-/** By what a model's events hear which accessory has been linked. */
+/** The kind of the linked accessory, as a model's events get it. */
 export const AccessoryKind = { other: AccessoryType.PURIFIER } as const;
 
 const NAME_KEY = 'device.plugin.purifierName';
 
-/** The dongle's lists: "number,address,type,linked;" for each accessory. Only purifiers are known. */
+/** Reads the dongle's lists, with "number,address,type,linked;" for each accessory. All types but purifiers are left out. */
 export function parsePartList(text: string): AccessoryEntry[] {
   return text.split(';').flatMap((entry, sort) => {
     const [, id = '', type = '', linked] = entry.split(',').map((field) => field.trim());
@@ -40,11 +40,11 @@ export function parsePartList(text: string): AccessoryEntry[] {
   });
 }
 
-/** The last characters of its address tell one purifier from another. */
+/** The name ends with the last characters of the address, to tell purifiers apart. */
 export const accessoryName = ({ id = '' }: Partial<AccessoryEntry>, translate: Translate): string =>
   translate(NAME_KEY, { mask: id.replaceAll(':', '').slice(-4) });
 
-/** The number behind the letter. */
+/** The number after the letter. */
 export function parseTaggedNumber(text: string, letter: string): number | undefined {
   const found = outsideQuotes(text).match(new RegExp(`${letter}(-?\\d+(?:\\.\\d+)?)`));
   return found ? Number(found[1]) : undefined;
@@ -54,7 +54,10 @@ export function parseQuotedField(text: string, key: string): string | null {
   return text.match(new RegExp(`${key}"([^"]+)"`))?.[1] ?? null;
 }
 
-/** Of the filters in the order of the air: pre-filter, medium, activated carbon, carbon cloth, high efficiency. */
+/**
+ * The filters in the order in which the air passes them: pre-filter, medium, activated carbon, carbon cloth, high
+ * efficiency.
+ */
 export const FILTER_LETTERS = ['H', 'I', 'J', 'K', 'L'] as const;
 
 export interface PurifierInfo extends PurifierRecord {
@@ -64,7 +67,7 @@ export interface PurifierInfo extends PurifierRecord {
   snCode: string | null;
 }
 
-/** The purifier's answer about itself: version in two parts, gear, then the rest. */
+/** Reads the purifier's answer about itself: the version in two parts, the gear, then the rest. */
 export function parsePurifierInfo(reply: string): PurifierInfo {
   const [release = '', build = '', gear] = reply.trim() ? tokensOf(reply) : [];
   return {
@@ -100,12 +103,12 @@ export function faultsOf(exception: string | null | undefined): PurifierFault[] 
 }
 
 export interface PurifierReport {
-  /** Absent when the report does not tell. */
+  /** Undefined when the report doesn't name it. */
   gear?: string;
   /** The code as it was reported. */
   exception?: string;
   faults: PurifierFault[];
-  /** Each a letter and a number. */
+  /** For each filter, a letter and a number. */
   filterTokens?: string[];
 }
 

@@ -6,7 +6,7 @@ export const DONGLE_GONE = 'DONGLE DISCONNECT';
 
 const IGNORE_ALARM = 'device.flame_alarm.false_detected.positive_text';
 
-/** What the alarms of faults have beside their exceptions. */
+/** The texts that the alarms have besides those of their exceptions. */
 const faultExtras: Readonly<Record<string, object>> = {
   'M9039 S1': { confirmLabelKey: 'device.process.continue', showNewConfirmText: true },
   'M9039 S2': { confirmLabelKey: IGNORE_ALARM },
@@ -28,28 +28,28 @@ type AlarmedExt = Pick<
   | 'onReceiveError'
 >;
 
-/** Raises the alarms of one machine's purifier, and takes them back once their cause is over. */
+/** Raises the alarms of one machine's purifier, and withdraws them when their cause is over. */
 export class PurifierAlarms {
   private readonly raised = new Set<string>();
-  /** Until the machine tells whether it is at work. */
+  /** Alarms that wait until the machine tells whether it is at work. */
   private readonly waiting = new Set<string>();
 
   constructor(private readonly ext: AlarmedExt) {
     ext.on('UPDATE_DEVICE_INFO', () => this.raiseWaiting());
   }
 
-  /** The purifier itself has just reported them. */
+  /** Faults that the purifier has just reported by itself. */
   takeReported(exception?: string | null): void {
     for (const code of codesOf(exception)) this.raise(code);
   }
 
-  /** They may have come while nobody heard the machine, as when the phone slept. */
+  /** Faults that were found by asking. They may have begun while there was no connection, as when the phone slept. */
   takeFound(exception?: string | null): void {
     this.withdrawOver(exception);
     this.raiseForJob(...codesOf(exception));
   }
 
-  /** Withdraws all faults but those that it still has. */
+  /** Withdraws all faults that the purifier no longer has. */
   withdrawOver(exception?: string | null): void {
     const faults = codesOf(exception);
     this.withdraw(...allFaults.filter((code) => !faults.includes(code)));
@@ -63,7 +63,7 @@ export class PurifierAlarms {
     }
   }
 
-  /** What doesn't matter while the machine rests. */
+  /** For alarms that don't matter while the machine is idle. */
   raiseForJob(...codes: string[]): void {
     for (const code of codes) if (!this.raised.has(code)) this.waiting.add(code);
     this.raiseWaiting();

@@ -1,7 +1,7 @@
 import type { DeviceInfo } from '../../contract/device-info';
 import type { PurifierRecord } from '../accessory-service';
 
-// The purifier as pages and native screens know it: one field of the device's information.
+// The field of the device information that holds the purifier's record.
 
 export const PURIFIER_INFO_KEY = 'PURIFIER_INFO_KEY';
 

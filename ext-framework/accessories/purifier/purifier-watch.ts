@@ -31,7 +31,7 @@ const LOOK_AGAIN_MS = 3000;
 /** Boards by the ids that the machines give them. */
 export const AccessoryBoard = { PURIFIER: 'EXT_PURIFIER', DONGLE: 'EXT_DONGLE' } as const;
 
-/** By their field in the device's information; null when not everything was told. */
+/** The linked accessories by their field in the device information. Null when some of the answers are missing. */
 type LinkedAccessories = Map<string, AccessoryEntry> | null;
 
 /** Keeps what is known of one machine's purifier up to date, and raises the purifier's alarms. */
@@ -39,7 +39,7 @@ export class PurifierWatch {
   readonly autoGear: AutoGear;
   readonly jobGear: JobGear;
 
-  /** A purifier reports in bursts. */
+  /** A purifier sends several reports at once. Only the last one counts. */
   readonly handlePurifierReport = debounced((text: string) => this.takePurifierReport(text), REPORT_QUIET_MS);
 
   readonly updateFilterLife = debounced(
@@ -47,7 +47,10 @@ export class PurifierWatch {
     FILTER_LIFE_QUIET_MS,
   );
 
-  /** The last one of a burst tells of something, too: a purifier comes a moment after its dongle. */
+  /**
+   * Looks once more after the last message of a burst, as it may be the important one: a purifier is connected a moment
+   * after its dongle.
+   */
   private readonly refreshBehindMessages = debounced(
     () => this.ext.connected && this.lookForAccessories(),
     MESSAGE_REFRESH_MS,
@@ -55,7 +58,7 @@ export class PurifierWatch {
 
   private lastMessageRefreshAt = 0;
   private lastLook?: Promise<LinkedAccessories>;
-  /** How often a purifier or dongle has come or gone. */
+  /** Counts how often a purifier or dongle was connected or disconnected. */
   private changes = 0;
   private readonly alarms: PurifierAlarms;
 
@@ -69,7 +72,7 @@ export class PurifierWatch {
     this.jobGear = new JobGear(ext, this, this.alarms);
   }
 
-  /** Accessories report with a bare text, on every channel and under any module. */
+  /** Accessories report by a bare text, on every channel and under any module. */
   takeReport({ info, type }: DeviceReport): void {
     const text = isRecord(info) ? info.mcode : info;
     if (typeof text !== 'string') return;
@@ -78,7 +81,7 @@ export class PurifierWatch {
     } else if (type === 'CONNECT' || type === 'DISCONNECT') void this.handleAccessoryReport(text, type);
   }
 
-  /** Of the UV printer, whose accessory platform tells only that something has changed. */
+  /** For the UV printer, whose accessory platform only tells that something has changed. */
   onAccessoryMessageReport(): void {
     const { ext, clock } = this;
     ext.firmware?.feedAccessoryMessageReport();
@@ -91,7 +94,7 @@ export class PurifierWatch {
     void this.lookForAccessories();
   }
 
-  /** All that are paired with the machine, also those that are gone; null when nobody could tell. */
+  /** All accessories that are paired with the machine, also those that are out of reach. Null without an answer. */
   private async queryPairedAccessories(): Promise<AccessoryEntry[] | null> {
     const { ext } = this;
     try {
@@ -102,7 +105,10 @@ export class PurifierWatch {
     }
   }
 
-  /** Behind a connection or report, and ahead of a print: one lost answer must not leave a purifier off or unseen. */
+  /**
+   * To be called after a connection or a report, and before a print. Asks several times, so that a single lost answer
+   * doesn't leave a purifier off or unnoticed.
+   */
   lookForAccessories(): Promise<LinkedAccessories> {
     const look: Promise<LinkedAccessories> = this.look(() => this.lastLook === look);
     this.lastLook = look;
@@ -118,16 +124,17 @@ export class PurifierWatch {
       if (linked || look === LOOKS) return linked;
       await clock.sleep(LOOK_AGAIN_MS);
       if (!ext.connected || ext.device !== device) return null;
-      // A machine may report much while a purifier is silent: the newer one asks for both.
+      // A newer search is running, and its result counts for this call, too. Otherwise every report would add one more
+      // search while the purifier is silent.
       if (!isLast()) return this.lastLook!;
     }
   }
 
-  /** What is known stays when the dongle is silent and `isAskedAgain`. */
+  /** With `isAskedAgain`, the known record stays if the dongle doesn't answer. */
   async refreshAccessoryList(isAskedAgain = false): Promise<LinkedAccessories> {
     const { ext, changes } = this;
     const paired = await this.queryPairedAccessories();
-    // What has gone meanwhile may still stand in the list.
+    // If something was connected or disconnected meanwhile, the list may be outdated.
     if (!paired || changes !== this.changes) {
       accLog(ext, LIST, 'refresh skipped => no answer of now, keep last snapshot');
       return null;
@@ -149,7 +156,7 @@ export class PurifierWatch {
     return isAllTold ? linked : null;
   }
 
-  /** Answers false for a dongle that doesn't answer: it may only be busy. */
+  /** Answers false if the dongle doesn't answer, as it may only be busy. */
   private async tellLoss(known: string, paired: readonly AccessoryEntry[]): Promise<boolean> {
     const { ext, alarms } = this;
     if (paired.some(({ id }) => id === known)) alarms.raiseForJob(PURIFIER_GONE);
@@ -159,18 +166,18 @@ export class PurifierWatch {
     return true;
   }
 
-  /** Answers whether the accessory has told of itself. */
+  /** Answers whether the accessory has answered. */
   private async refresh(entry?: AccessoryEntry): Promise<boolean> {
     const { ext, alarms } = this;
     const known = purifierOf(ext)?.id;
-    // What another one has said is not true of this one.
+    // The known values belong to another purifier, or to one that is gone.
     if (!entry || (known && known !== entry.id)) this.forget();
     if (!entry) return true;
     alarms.withdraw(PURIFIER_GONE, DONGLE_GONE);
     mergePurifierInfo(ext, { ...entry, name: accessoryName(entry, ext.formatMsg) });
     if (entry.type !== AccessoryType.PURIFIER) return true;
     const info = await ext.accessInfo!.getPurifierInfo();
-    // It may have left meanwhile.
+    // The purifier may have been disconnected meanwhile.
     if (purifierOf(ext)?.id !== entry.id) return false;
     mergePurifierInfo(ext, info);
     if (info.purifierGear === undefined) return false;
@@ -188,7 +195,7 @@ export class PurifierWatch {
     const alarm = isPurifier ? PURIFIER_GONE : DONGLE_GONE;
     if (action === 'DISCONNECT') {
       if (isPurifier) this.trackLink('disconnect');
-      // The job goes on, and its smoke stays in the room.
+      // A running job goes on, but its smoke would stay in the room.
       if (purifierOf(ext)) alarms.raiseForJob(alarm);
       this.forget();
     } else if (action === 'CONNECT') {
@@ -201,7 +208,7 @@ export class PurifierWatch {
     }
   }
 
-  /** What it has said last would make half a purifier of none. */
+  /** Also drops reports that still wait: they would create a record of a purifier that is gone. */
   private forget(): void {
     if (purifierOf(this.ext)) this.jobGear.noteChange();
     this.handlePurifierReport.cancel();
@@ -222,7 +229,7 @@ export class PurifierWatch {
       accLog(ext, PURIFIER, 'gear changed by report =>', gear);
       mergePurifierInfo(ext, { purifierGear: gear });
     }
-    // A fault that is over must not stay on the screen.
+    // A report with filters is complete: faults that it doesn't name are over, and must not stay on the screen.
     if (filterTokens) {
       if (purifierOf(ext)) mergePurifierInfo(ext, { exception: exception ?? null });
       alarms.withdrawOver(exception);
@@ -242,7 +249,7 @@ export class PurifierWatch {
   }
 }
 
-/** For trying old filters out. */
+/** Lets developers try worn filters. */
 function mockedTokens(ext: DeviceExtBase): string[] | undefined {
   try {
     const life: unknown = JSON.parse(localStorage.getItem('mockFilterLife') ?? 'null');

@@ -129,7 +129,7 @@ test('a purifier that comes is read, and one that goes is forgotten', async () =
   await vi.runAllTimersAsync();
   expect(purifierOf(ext)).toMatchObject({ id: 'AA:01', connectedStatus: 'success', purifierGear: 'A2' });
 
-  // It goes while it is being read.
+  // The purifier is disconnected while it is being read.
   commands.getPurifierInfo.mockImplementation(async () => {
     hear('EXT_PURIFIER', 'DISCONNECT');
     return { purifierGear: 'A3' };
@@ -156,7 +156,7 @@ test.each([
   if (isOfOthers) vi.spyOn(ext, 'hasUntoldJob', 'get').mockReturnValue(true);
   else ext.deviceInfo = { currentStatus: 'START_PROCESS' };
   await leave();
-  // Nothing is left to leave.
+  // Without a known purifier there is nothing to raise an alarm for.
   hear('EXT_DONGLE', 'DISCONNECT');
   expect(alarms).toEqual([alarm]);
 });
@@ -167,7 +167,7 @@ test.each<[string | undefined, string, MachineState, string[], string[], string?
   ['C0', 'C0', 'START_PROCESS', ['C2'], [], 'EXT_DONGLE'],
   ['A3', 'A3', 'START_PROCESS', ['A3'], []],
   ['C0', 'A0', 'START_PROCESS', ['C2'], ['PURIFIER DISCONNECT']],
-  // The user has switched it off.
+  // The user has switched the purifier off, so it stays off.
   ['A0', 'A0', 'START_PROCESS', [], []],
   [undefined, 'A0', 'IDLE', [], []],
 ])(
@@ -346,7 +346,7 @@ test.each([
 
 test.each([
   ['getConnectedList', () => Promise.reject(new Error('lost'))],
-  // As of a dongle that is busy.
+  // An empty list, as from a busy dongle.
   ['getConnectedList', async () => []],
   ['getPurifierInfo', () => Promise.reject(new Error('lost'))],
   ['setPurifierGear', () => Promise.reject(new Error('lost'))],

@@ -17,7 +17,7 @@ const refusals: Partial<Record<string, string>> = {
   COMMON_DISCONNECTED: 'device.plugin.disconnected_please_check',
 };
 
-/** What the purifier runs, and the way to something newer. */
+/** Shows the purifier's firmware version, and offers a newer one. */
 export function purifierFirmwareRow(ext: DeviceExtBase, { purifierVersion }: PurifierRecord): WidgetRecord {
   const status = ext.accessories!.firmwareUpgrade.status() as AccessoryUpdateStatus;
   const isRunning = status.step === DOWNLOAD || status.step === UPLOAD;

@@ -13,7 +13,7 @@ import { purifierOf } from '../purifier/purifier-record';
 import { purifierFirmwareRow } from './purifier-firmware-row';
 import { useAccessorySearch } from './use-accessory-search';
 
-/** In the order in which the purifier tells them. */
+/** In the order in which the purifier reports them. */
 const FILTERS = [
   'device.plugin.preFilterLife',
   'device.plugin.mediumFilterLife',
@@ -21,17 +21,17 @@ const FILTERS = [
   'device.plugin.carbonClothLife',
   'device.plugin.highEfficiencyFilterLife',
 ];
-/** In percent; below it a filter wants to be replaced. */
+/** In percent. Below this a filter should be replaced. */
 const USED_UP = 10;
 
 const AUTO = 5;
 
-/** What a search needs. */
+/** What the user has to prepare for a search. */
 const HINTS = ['device.plugin.machine_connection_machine', 'device.plugin.connectionReminder'];
 
 const nameOf = (entry: Partial<AccessoryEntry>) => accessoryName(entry, translate);
 
-/** The rows of a settings page about what is paired with the machine. */
+/** The rows of a settings page about the accessories that are paired with the machine. */
 export function useAccessoryRows(ext: DeviceExtBase) {
   const search = useAccessorySearch(ext);
   const { absent, refresh } = useAbsentAccessories(ext);
@@ -50,7 +50,7 @@ export function useAccessoryRows(ext: DeviceExtBase) {
   });
 }
 
-/** Paired, but switched off or out of reach. */
+/** Accessories that are paired, but switched off or out of reach. */
 function useAbsentAccessories(ext: DeviceExtBase) {
   const absent = shallowRef<AccessoryEntry[]>([]);
   async function refresh() {
@@ -107,7 +107,7 @@ async function ignore(ext: DeviceExtBase, purifier: PurifierRecord): Promise<voi
     confirmButtonText: translate('device.common.confirm'),
     cancelButtonText: translate('device.common.cancel'),
   };
-  // The next job needs it.
+  // The question closes when a job begins, which needs the purifier.
   const isConfirmed = await askForThisJob(ext, (signal) => userConfirms({ ...question, signal }));
   if (isConfirmed) await attempt(ext, () => ext.deletePurifier(purifier.id));
 }
@@ -121,7 +121,7 @@ async function attempt(ext: DeviceExtBase, action: () => Promise<unknown>): Prom
   }
 }
 
-/** One that tells nothing must not pass for switched off. */
+/** Without a known gear the row is hidden, as it would show the purifier as switched off. */
 function gearRow(ext: DeviceExtBase, { purifierGear = '' }: PurifierRecord): WidgetRecord {
   return WidgetBuilder.Gear({
     hidden: !purifierGear,

@@ -3,16 +3,16 @@ import { hasPassed, sleep } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { AccessoryEntry } from '../accessory-service';
 
-/** Without an accessory in so long, the user is told that there is none. */
+/** After this time without an accessory, the user is told that there is none. */
 const SEARCH_MS = 30_000;
 const PAUSE_MS = 1000;
 
-/** Looks for accessories that the machine can be paired with, until there are some or nobody looks any more. */
+/** Searches for accessories that can be paired with the machine, until some are found or the user leaves the search. */
 export function useAccessorySearch(ext: DeviceExtBase) {
   const state = shallowReactive({
     isSearching: false,
     found: [] as AccessoryEntry[],
-    /** Address of the accessory that is being paired. */
+    /** The address of the accessory that is being paired. */
     pairing: '',
   });
 

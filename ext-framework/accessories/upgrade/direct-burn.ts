@@ -17,7 +17,7 @@ import {
 
 const WARMUP_MS = 5000;
 const POLL_MS = 5000;
-/** While it burns, no job may begin. One that stands still is given up sooner. */
+/** The limits for an installation, as no job can begin meanwhile: for all of it, and for a time without progress. */
 const LIMIT_MS = 600_000;
 const STALL_MS = 30_000;
 
@@ -29,7 +29,10 @@ interface DeviceProgress {
 const ratioOf = ({ curr_progress, total_progress }: DeviceProgress) =>
   Number(curr_progress) / Number(total_progress);
 
-/** Hands the file to the machine and follows the burning by what the machine tells. Only what keeps it from burning fails. */
+/**
+ * Sends the file to the machine and follows the installation by the progress that the machine reports. Throws only when the
+ * installation could not begin.
+ */
 export async function burnAccessoryFirmwareDirect(
   ext: DeviceExtBase,
   burn: AccessoryBurn,
@@ -41,7 +44,7 @@ export async function burnAccessoryFirmwareDirect(
   const filename = strategy.resolveFilename(burn.file);
   accLog(ext, logTag, 'start =>', { id, name, filename, md5, fileSize });
   if (strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
-  // The request has no time limit, and until it ends the machine takes no job.
+  // The request has no time limit, and the machine takes no job until it ends. So it is aborted when the connection is lost.
   const { signal, dispose } = abortOnDisconnect(ext);
   try {
     const answer = await ext.apis!.uploadAccessoryFirmware!({
@@ -63,9 +66,9 @@ export async function burnAccessoryFirmwareDirect(
   if (!strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
   const baseline = await readRatio(ext).catch(() => Number.NaN);
   accLog(ext, logTag, 'progress baseline', baseline);
-  // An order that nobody gets would be followed all the same.
+  // Without a connection the order would get lost, but its progress would be followed all the same.
   if (!ext.connected) return false;
-  // Without its purifier a job begun since would fill the room with smoke.
+  // A job may have begun since. Without its purifier it would fill the room with smoke.
   assertStillFree(ext);
   burn.onOrder?.();
   void orderBurning(ext, strategy, burnParameters(id, filename));
@@ -73,7 +76,7 @@ export async function burnAccessoryFirmwareDirect(
   return followBurning(ext, burn, { strategy, baseline, clock, time }).finally(() => time.end());
 }
 
-/** The same for a burning that an earlier start of the app has ordered, or an earlier connection. */
+/** The same for an installation that was ordered before a restart of the app, or on an earlier connection. */
 export async function followOrderedBurning(
   ext: DeviceExtBase,
   burn: AccessoryBurn,
@@ -88,7 +91,7 @@ async function readRatio(ext: DeviceExtBase): Promise<number> {
   return ratioOf((await ext.apis!.updateFirmWareProgress!<DeviceProgress | undefined>()) || {});
 }
 
-/** The machine may answer only when all is over, or not at all. */
+/** The machine may answer only when all is over, or not at all. So the answer doesn't count, only the progress. */
 async function orderBurning(
   ext: DeviceExtBase,
   { logTag, buildBurnPayload }: AccessoryBurnStrategy,
@@ -105,13 +108,13 @@ interface Following {
   strategy: AccessoryBurnStrategy;
   baseline: number;
   clock: Clock;
-  /** Since the order. The machine goes on while the phone sleeps. */
+  /** The time since the order, without that while the phone slept: the machine goes on meanwhile. */
   time: AwakeTime;
 }
 
 /**
- * A machine that was asked before it begins still tells the end of an earlier burning: the end counts only after
- * something in between.
+ * Before the installation begins, the machine may still report the end of an earlier one. So an end only counts after
+ * another value was seen.
  */
 async function followBurning(
   ext: DeviceExtBase,
@@ -158,7 +161,8 @@ async function followBurning(
       }
     } catch (error) {
       accLog(ext, logTag, 'progress read failed, keep polling', error);
-      // Behind a gap of the network it burns on, and not every machine tells the cloud how far it is.
+      // During a gap in the network the installation goes on, and not every machine reports its progress through the cloud.
+      // So the limit counts from here.
       if (!isRefusal(error)) changedAt = time.elapsed;
     }
   }

@@ -4,14 +4,14 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { accLog, accLogError } from '../accessory-log';
 
 const TAG = 'fw-left';
-/** No accessory burns for so long. */
+/** No installation takes longer. */
 const LONGEST_MS = 600_000;
 
 type BurntFile = Pick<FirmwareFile, 'id' | 'fileSize'>;
 
 const keyOf = ({ deviceInfo }: DeviceExtBase) => `accessoryBurning:${deviceInfo.snCode ?? ''}`;
 
-/** Notes on the phone what an accessory burns, from its order on for as long as nobody has seen its end. */
+/** Notes on the phone that an accessory gets new firmware, from the order until its end is known. */
 export async function noteBurning<T>(
   ext: DeviceExtBase,
   { id, fileSize }: BurntFile,
@@ -28,18 +28,18 @@ export async function noteBurning<T>(
   }
 }
 
-// Also one from a later time: the phone's clock may have been set back.
+// A time in the future also counts as recent, as the phone's clock may have been set back.
 const isRecent = ({ at }: PlainRecord) => Date.now() - Number(at) <= LONGEST_MS;
 
-/** Whether that accessory may still burn, though nobody has followed it since the link was lost. */
+/** Whether the accessory may still be installing firmware that nobody has followed since the connection was lost. */
 export function isLeftBurning(ext: DeviceExtBase, id: string): boolean {
   const note = ext.storage.get<unknown>(keyOf(ext), null);
   return isRecord(note) && note.id === id && isRecent(note);
 }
 
 /**
- * Belongs behind each connection. The app may have been closed while the accessory burnt, or somebody else have signed in: a
- * purifier without firmware draws off no smoke, so until it is done the machine takes no job.
+ * To be called after each connection. The app may have been closed during an installation, or another user may have signed
+ * in. A purifier without firmware removes no smoke, so the machine takes no job until the installation is over.
  */
 export async function awaitLeftBurning(
   ext: DeviceExtBase,
@@ -47,7 +47,7 @@ export async function awaitLeftBurning(
 ): Promise<void> {
   const { firmware, storage } = ext;
   const note = storage.get<unknown>(keyOf(ext), null);
-  // Whoever holds the lock still follows it.
+  // If the lock is held, the installation is still being followed.
   if (!isRecord(note) || !firmware || firmware.lock.isHeld) return;
   if (!isRecent(note)) return storage.set(keyOf(ext), null);
   const giveBack = firmware.lock.take();

@@ -1,14 +1,14 @@
-/** So often in a row an accessory is missing that is gone; once it may only be slow. */
+/** After how many looks in a row without it an accessory counts as gone. A single time it may only be slow. */
 const MOST = 2;
 
-/** Whether an accessory that was there has gone while its firmware is written. */
+/** Tells whether an accessory that was there is gone while its firmware is written. */
 export class OfflineStrikes {
   private wasPresent = false;
   private strikes = 0;
 
   constructor(private readonly log: (text: string) => void) {}
 
-  /** Takes what is known at each look, which may be nothing. */
+  /** To be called at each look; undefined when nothing is known. */
   isGone(isPresent: boolean | undefined): boolean {
     if (isPresent) {
       this.wasPresent = true;
@@ -21,7 +21,7 @@ export class OfflineStrikes {
     return false;
   }
 
-  /** It has given another sign of life. */
+  /** The accessory has shown in another way that it is there. */
   forgive(): void {
     this.strikes = 0;
   }

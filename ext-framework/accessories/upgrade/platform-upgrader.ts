@@ -18,11 +18,11 @@ const LIMIT_MS = 600_000;
 
 export interface PlatformProgress {
   devId?: string;
-  /** 0 to 1. */
+  /** From 0 to 1. */
   progress: number;
 }
 
-/** What a machine reports of a burning; nothing for anything else. */
+/** Reads a machine's report about an installation. Undefined for any other report. */
 export function parsePlatformProgress(report: unknown): PlatformProgress | undefined {
   if (!isRecord(report)) return undefined;
   const { progress, dev_id } = report;
@@ -31,9 +31,9 @@ export function parsePlatformProgress(report: unknown): PlatformProgress | undef
   return { devId: dev_id === undefined ? undefined : String(dev_id), progress: Number(progress) };
 }
 
-/** Updates accessories of machines that burn them by themselves and report how far they are. */
+/** Updates the accessories of machines that install the firmware by themselves and report their progress. */
 export class PlatformAccessoryUpgrader {
-  /** Both are there only while somebody waits. */
+  /** Both are only set while an installation is being followed. */
   private progressListener?: (progress: PlatformProgress) => void;
   private pokeWatchdog?: () => void;
 
@@ -54,7 +54,7 @@ export class PlatformAccessoryUpgrader {
     }
     accLog(ext, TAG, 'file uploaded');
     await hearWhatWaits();
-    // Without its purifier a job begun since would fill the room with smoke.
+    // A job may have begun since. Without its purifier it would fill the room with smoke.
     assertStillFree(ext);
     const order = { params: { id }, data: { filename: md5 } };
     burn.onOrder?.();
@@ -74,7 +74,7 @@ export class PlatformAccessoryUpgrader {
     if (progress) this.progressListener?.(progress);
   }
 
-  /** Any message of an accessory is a reason to look after it at once. */
+  /** Any message of an accessory is a reason to look at once whether it is still there. */
   feedAccessoryMessageReport(): void {
     this.pokeWatchdog?.();
   }
@@ -82,7 +82,7 @@ export class PlatformAccessoryUpgrader {
   async waitUpgradeFinish(id: number, { file, offset, total, onProgress }: AccessoryBurn): Promise<boolean> {
     const { ext, clock } = this;
     const time = clock.measureAwake(LIMIT_MS);
-    /** From when on its next report is due. */
+    /** From this time on the next report is waited for. */
     let dueSince = 0;
     let last: number | undefined;
     let ending: { result: boolean; reason: string } | undefined;
@@ -110,7 +110,7 @@ export class PlatformAccessoryUpgrader {
         if (strikes.isGone(platformAccessoryOnline(list, id))) end(false, 'accessory-offline');
       } catch (error) {
         accLog(ext, TAG, 'poll query failed', error);
-        // A gap of the network also holds back its reports.
+        // A gap in the network also holds back the reports.
         if (!isRefusal(error)) dueSince = time.elapsed;
       }
     }
@@ -118,7 +118,7 @@ export class PlatformAccessoryUpgrader {
     report(0);
     this.progressListener = ({ progress, devId = '-' }) => {
       dueSince = time.elapsed;
-      // One that is gone may leave its last report, which the machine repeats.
+      // A repeated report says nothing: the machine also repeats the last one of an accessory that is gone.
       if (progress !== last) strikes.forgive();
       last = progress;
       accLog(ext, TAG, `progress => progress:${progress}, devId:${devId}`);

@@ -13,13 +13,13 @@ export function platformAccessoryOnline(list: PlatformAccessories | undefined, i
 export const isDongleOnline = (list: PlatformAccessories | undefined) =>
   platformAccessoryOnline(list, dongleRoute[0]!);
 
-/** Only of the purifier one knows whether it is there. */
+/** Only for the purifier it is known whether it is there. */
 export function accessoryPresentInDeviceInfo(
   ext: Pick<DeviceExtBase, 'deviceInfo'>,
   contentId: string,
 ): boolean | undefined {
   if (contentId !== AccessoryFirmwareId.BigPurifier) return undefined;
-  // One that is gone may still leave a record of empty answers.
+  // A purifier that is gone may leave a record with empty values.
   const { id, purifierVersion } = purifierOf(ext) ?? {};
   return Boolean(id || purifierVersion);
 }

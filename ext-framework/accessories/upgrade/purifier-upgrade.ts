@@ -25,14 +25,17 @@ const resting: readonly string[] = [CHANGE_LOG, SUCCESS, FAILED];
 
 type PurifierOffer = ReturnType<typeof pickAccessoryFirmware>;
 
-/** The firmware update of the air purifier alone. Pages and native screens follow the same one. */
+/** The firmware update of the air purifier alone. Pages and native screens show the same one. */
 export class PurifierFirmwareUpgrade {
   private readonly state = shallowReactive({
     step: CHANGE_LOG as FirmwareUpdateStep,
     progress: 0,
     error: '',
   });
-  /** The purifier is only just back, and may still tell its old version. */
+  /**
+   * Set after an update: the purifier has just restarted, and may still report its old version. So the next check finds no
+   * update.
+   */
   private successPendingCheckShortcut = false;
   private refreshing?: Promise<void>;
   private refreshedAt?: number;
@@ -44,7 +47,8 @@ export class PurifierFirmwareUpgrade {
 
   status(): AccessoryUpdateStatus {
     const { state, ext } = this;
-    // Told of a failure, people switch the purifier off. The next connection follows it to its end.
+    // Not shown as failed while the installation may still go on: the user would switch the purifier off. The next
+    // connection follows it to its end.
     const mayGoOn = state.step === FAILED && isLeftBurning(ext, AccessoryFirmwareId.BigPurifier);
     return mayGoOn ? { ...state, step: UPLOAD, error: '' } : { ...state };
   }
@@ -69,7 +73,7 @@ export class PurifierFirmwareUpgrade {
     }
   }
 
-  /** Answers once the update has begun; while it runs, a further start does nothing. */
+  /** Answers when the update has begun. While it runs, another start does nothing. */
   async start(): Promise<void> {
     const { ext, firmware } = this;
     if (!ext.connected) return this.refuse('host disconnected', CommonError.DISCONNECTED);
@@ -105,7 +109,7 @@ export class PurifierFirmwareUpgrade {
     }
   }
 
-  /** Shows a burning and its end, also one that an earlier connection has left. */
+  /** Shows the progress and the end of an installation, also of one that was ordered on an earlier connection. */
   async follow(burn: (onProgress: (share: number) => void) => Promise<boolean | undefined>): Promise<void> {
     const { ext } = this;
     this.setProgress(0);
@@ -113,7 +117,7 @@ export class PurifierFirmwareUpgrade {
     try {
       const isBurnt = await burn((share) => this.setProgress(share));
       accLog(ext, TAG, 'upload finished', isBurnt);
-      // One that is lost with its machine is followed anew by the next connection.
+      // After a lost connection the end isn't known yet. The next connection follows it.
       if (isBurnt === true || (ext.connected && (await this.isInstalled()))) return this.finish();
     } catch (error) {
       accLogError(ext, TAG, 'update failed', error);
@@ -121,7 +125,7 @@ export class PurifierFirmwareUpgrade {
     this.setStep(FAILED, FirmwareFailReason.UPDATE);
   }
 
-  /** The purifier may have burnt it unseen, while the phone slept: its version tells. */
+  /** The purifier may have finished while the phone slept. Its version shows that. */
   private async isInstalled(): Promise<boolean> {
     const { purifierVersion } = await this.ext.getPurifierInfo();
     const isTold = normalizeFirmwareVersion(purifierVersion) !== undefined;
@@ -150,7 +154,7 @@ export class PurifierFirmwareUpgrade {
     return pickAccessoryFirmware(found, AccessoryFirmwareId.BigPurifier);
   }
 
-  /** A file that is not the published one fails. */
+  /** Throws if the file is not the published one. */
   async downloadFile(
     { url, md5, fileSize }: Pick<FirmwareFile, 'url' | 'md5' | 'fileSize'>,
     onProgress: (share: number) => void,

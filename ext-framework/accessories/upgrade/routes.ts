@@ -3,15 +3,15 @@ import { ACCESSORY_FIRMWARE_BOARDS } from '../../firmware/accessory-firmware';
 import type { DownloadedFirmware } from '../../firmware/accessory-hooks';
 import { dongleRoute, purifierRoute } from '../command/frame';
 
-/** One file on its way to its accessory. */
+/** A firmware file for an accessory. */
 export interface AccessoryBurn {
   file: DownloadedFirmware;
-  /** In bytes, of the whole update. */
+  /** In bytes: what was installed before this file, and the size of the whole update. */
   offset: number;
   total: number;
-  /** Gets the share of the whole update. */
+  /** Called with the progress of the whole update, from 0 to 1. */
   onProgress: (share: number) => void;
-  /** The machine is about to be told to burn it. */
+  /** Called right before the machine gets the order to install it. */
   onOrder?: () => void;
 }
 
@@ -35,15 +35,15 @@ type Parameters = Record<string, string>;
 
 export interface AccessoryBurnStrategy {
   logTag: string;
-  /** The machine needs its pause before the file, else after it. */
+  /** Whether the machine needs its pause before the file is sent. Otherwise after it. */
   warmupBeforeUpload: boolean;
   resolveFilename(file: Pick<DownloadedFirmware, 'name' | 'md5'>): string;
   buildBurnPayload(params: Parameters): { params: Parameters; data?: Parameters };
-  /** Else the machine counts through the whole update. */
+  /** Whether the machine reports the share of the whole update. Otherwise it is computed from the number of bytes. */
   progressFromDeviceRatio: boolean;
 }
 
-/** The two ways over the machine's own files. */
+/** The two ways that use the machine's own file transfer. */
 export const accessoryBurnStrategies = {
   http8080: {
     logTag: 'fw-passthrough',
@@ -62,7 +62,9 @@ export const accessoryBurnStrategies = {
 } as const satisfies Record<string, AccessoryBurnStrategy>;
 export type AccessoryBurnMode = keyof typeof accessoryBurnStrategies;
 
-/** What the machine has to know to burn a file; a board without a row needs nothing but the file. */
+/**
+ * The parameters with which the machine installs a file. Boards that are not in the table only need the name of the file.
+ */
 export function burnParameters(contentId: string, filename: string): Parameters {
   const board = ACCESSORY_FIRMWARE_BOARDS.board.find(({ key }) => key === contentId);
   return dropEmptyValues({ ...board?.data, filename });
@@ -71,7 +73,7 @@ export function burnParameters(contentId: string, filename: string): Parameters 
 const dropEmptyValues = (values: Parameters): Parameters =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ''));
 
-/** How far the whole update is when one file is burnt to `share`; nothing without sizes. */
+/** The progress of the whole update when one file is installed to `share`. Undefined without sizes. */
 export function overallAccessoryProgress(
   share: number,
   fileSize: number,

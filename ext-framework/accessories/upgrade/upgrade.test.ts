@@ -29,7 +29,7 @@ const fileFor = (id: string): DownloadedFirmware => ({
   blob: new Blob(['abc']),
 });
 
-/** A machine that burns as `shares` says: one after the other, and then the last one. */
+/** A machine that reports these shares as its progress, one after the other. The last one is repeated. */
 function createMachine(config: object = {}, shares: number[] = [1, 0.2, 0.6, 1]) {
   const ext = createFakeExt({
     definition: config,
@@ -189,7 +189,7 @@ test.each([
   const { clock, burn, hooks } = createMachine(config, [1, 0.2, 0.2, 0.2, 1]);
   const reports = [0.2, undefined, undefined, 1];
   clock.onTick = () => {
-    // What wakes the phone are its timers: the reports come behind them.
+    // When the phone wakes up, its timers run first, and the reports come after them.
     if (reports.length === 2) clock.nap(600_000);
     hooks.feedProgress({ progress: reports.shift() });
   };
@@ -310,7 +310,7 @@ test.each([
   expect(upgrade.status()).toMatchObject({ step: 'changeLog' });
 });
 
-/** As a phone does. */
+/** Stores values as a phone does. */
 function keepNotes({ storage }: ReturnType<typeof createMachine>['ext']): void {
   const notes = new Map<string, unknown>();
   vi.spyOn(storage, 'get').mockImplementation((name) => notes.get(name) as never);

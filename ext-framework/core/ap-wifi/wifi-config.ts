@@ -2,9 +2,9 @@ import { HttpClient } from '@/common/http-client';
 import { SabloSeries } from '../../contract/device-model';
 import { ACCESS_POINT_IP, deviceHttpBaseUrl } from '../definition/device-address';
 
-/** The requests by which machines take the user's network. */
+/** The requests by which machines get the user's network. */
 const apiConfigs = {
-  /** Takes name and password as one text. */
+  /** Takes name and password in one text. */
   configWifi: { url: '/net', params: { action: 'connsta' } },
   setWifi: { url: '/net/set_wifi' },
   setWifiBriselNew: { url: '/net/setWifi' },
@@ -12,10 +12,10 @@ const apiConfigs = {
 
 type Answer = { result?: unknown } | null | undefined;
 
-/** The models that take the network by `setWifi`. */
+/** The models that get the network by `setWifi`. */
 const newerModels: readonly string[] = ['FennowMax', 'Marrel', 'MarrelS', ...SabloSeries];
 
-/** Hands the user's network to a machine while the phone is in the machine's own. */
+/** Sends the user's network to a machine, while the phone is in the machine's own Wi-Fi. */
 export class WifiConfig {
   readonly deviceIp = ACCESS_POINT_IP;
   private readonly client = new HttpClient({ baseURL: deviceHttpBaseUrl(this.deviceIp), method: 'post' });
@@ -31,7 +31,7 @@ export class WifiConfig {
     return isNotRefused(await this.send('setWifiBriselNew', { username, passwd }));
   }
 
-  /** The machine drops the link while it takes the network, so a failed request tells nothing. */
+  /** The machine drops the connection when it changes the network, so a failed request doesn't mean anything. */
   async configWifiToFennow(ssid: string, password: string): Promise<true> {
     await this.send('configWifi', `"${ssid}" "${password}"`);
     return true;
@@ -46,12 +46,12 @@ export class WifiConfig {
     return answer?.result === 'ok';
   }
 
-  /** Answers nothing when the request fails. */
+  /** Answers undefined when the request fails. */
   private async send(name: keyof typeof apiConfigs, data: unknown): Promise<Answer> {
     try {
       return (await this.client.send<Answer>({ ...apiConfigs[name], data })).data;
     } catch (error) {
-      // Only the text: the error itself holds the request with the password.
+      // Only the text is logged: the error itself contains the request with the password.
       console.error(`Error in API [${name}]:`, String(error));
       return undefined;
     }

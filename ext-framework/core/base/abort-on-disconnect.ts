@@ -2,7 +2,10 @@ import { watch } from 'vue';
 import { createAbortHandle } from '@/common/abort-handle';
 import type { DeviceInfo } from '../../contract/device-info';
 
-/** A signal that aborts as soon as it is so, also when it already is, unless it has to become so anew. */
+/**
+ * A signal that aborts as soon as the condition is true. If it is true already, it aborts at once, or with `isAnew` only the
+ * next time.
+ */
 export function abortWhen(isSo: () => boolean, { isAnew = false } = {}) {
   const { signal, cancel } = createAbortHandle();
   const dispose = watch(isSo, (isNow) => isNow && cancel(), { immediate: !isAnew, flush: 'sync' });

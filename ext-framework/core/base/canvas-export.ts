@@ -10,7 +10,7 @@ const IMAGE_AREA = 'temporary';
 export const jobExportOptions = {
   vectorScaleNum: 30,
   excludeOutSide: true,
-  // Nobody expects to be burnt what he has hidden.
+  // Hidden elements must not be burnt.
   excludeHidden: true,
   exportVectorPathWhenFill: true,
   vectorAsNoFill: true,
@@ -20,8 +20,8 @@ export const jobExportOptions = {
 const OPAQUE = 255;
 
 /**
- * Gives half transparent pixels the colour that they show on bare material. The phone's kit reads colours and transparency
- * apart from each other: what it makes dots of would burn too dark, or not at all.
+ * Gives half transparent pixels the colour that they would have on white material. The phone's kit reads colour and
+ * transparency separately, so dithered pictures would burn too dark there, or not at all.
  */
 function layOnWhite(pixels: Uint8ClampedArray): void {
   for (let at = 0; at < pixels.length; at += 4) {
@@ -41,8 +41,8 @@ interface Machine {
 }
 
 /**
- * Writes exported images to files, as they would fill the memory of the page. The machine's last ones go first, but not
- * those of others, whose jobs may still be made of them.
+ * Writes exported images to files, as they would fill the memory of the page. The machine's last images are removed first,
+ * but not those of other machines, whose jobs may still need them.
  */
 export function createImageExporter(
   machine: Machine,
@@ -54,7 +54,7 @@ export function createImageExporter(
     layOnWhite(pixels);
     await emptied;
     const { result, filePath } = await files.saveFileWithFetch(IMAGE_AREA, folder + uuid(), pixels);
-    // A full phone keeps a part of them, which would be burnt as the whole picture.
+    // A full phone may write only a part of the image, which would then be burnt as the whole one.
     assertDone(result);
     return filePath;
   };

@@ -2,7 +2,7 @@ import type { ProjectCanvas } from '../../contract/project-data';
 
 type PluginHost = Pick<ProjectCanvas, 'getPluginByName' | 'registerPlugin'>;
 
-/** The canvas's plugin of that name, made and registered when there is none. */
+/** The canvas's plugin of that name. It is created and registered if there is none. */
 export function pluginOf<P>(canvas: PluginHost, name: string, create: () => P): P {
   const known = canvas.getPluginByName(name) as P | undefined;
   if (known) return known;
@@ -11,7 +11,7 @@ export function pluginOf<P>(canvas: PluginHost, name: string, create: () => P): 
   return plugin;
 }
 
-/** The same for plugins that are made of their name and the extension. */
+/** The same for plugins that are created with their name and the extension. */
 export function registerPluginOnce<P, E>({
   canvas,
   pluginName,

@@ -6,7 +6,7 @@ export interface WaitOptions {
   signal?: AbortSignal;
 }
 
-/** Callers that wait for a command of the device: one for each command, the last one counts. */
+/** Callers that wait for a command from the device. Each command has one, and a new caller replaces the last one. */
 export class CommandWaiters {
   private readonly waits = new Map<string, ReportWait<string>>();
 
@@ -29,7 +29,7 @@ export class CommandWaiters {
     waits.set(command, wait);
     wait.onOver(() => {
       logger.log('[ 删除监听 ] >', command);
-      // A later caller may wait for the same command by now.
+      // Another caller may wait for the same command by now.
       if (waits.get(command) === wait) waits.delete(command);
     });
     return wait.outcome;

@@ -187,7 +187,7 @@ describe('the connection', () => {
       definition: { process: { processingStateMap: { P_WORKING: 'START_PROCESS' } } },
     });
     await connect(ext, fakeLink({ deviceInfo: async () => ({ currentStatus: 'P_WORKING' }) }));
-    // The lists of devices go by the second one.
+    // The device lists use the second one.
     const shown = () => [ext.isInProcessing, ext.deviceInfo.isInProcessing];
     expect(shown()).toEqual([true, true]);
     ext.deviceInfo = { currentStatus: 'drain' };

@@ -37,8 +37,8 @@ import { ExtUtil } from './ext-util';
 import type { ExtParts } from './parts';
 
 /**
- * Puts an extension together. Host and pages call the extension itself, which passes the call to the part.
- * A model puts parts of its own in place after the base constructor.
+ * Puts an extension together. Host and pages call the extension, which passes the call on to the part. A model replaces
+ * parts by its own after the base constructor.
  */
 export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> extends ExtMessageBase {
   isVisited?: boolean;
@@ -46,7 +46,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   dataManager: DataManager;
   events: ExtEvents;
   readonly turns = new Turns();
-  /** Calibrations, measurements and photos: what changes the machine for its own time. */
+  /** Calibrations, measurements and photos, which change settings of the machine while they run. */
   readonly runs: MachineRuns;
   processing: ProcessController;
   segmentedProcess: SegmentedProcess;
@@ -69,7 +69,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.dataManager = new DataManager(ext);
     this.events = new ExtEvents(ext);
     this.runs = parts.runs?.(ext) ?? new MachineRuns(ext);
-    // Another phone may have ordered it, or this one before the app was started anew.
+    // The installation may have been ordered by another phone, or by this one before a restart of the app.
     this.turns.follow('install', () => this.firmware?.run.isToldToInstall ?? false);
     this.processing = parts.processing(ext);
     this.segmentedProcess = parts.segmentedProcess(ext);
@@ -82,7 +82,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.batchTemplates = parts.batchTemplates(ext);
   }
 
-  // Data. Assigned records are merged.
+  // Data. Records that are assigned are merged.
 
   get data(): ExtData {
     return this.dataManager.data;
@@ -98,7 +98,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.dataManager.extInfo = fields;
   }
 
-  /** The record holds what the line of machines has put into it. Others assign to it; here it is `updateDeviceInfo`. */
+  /** Reading gives the type of the line of machines. Assigning a record is the same as `updateDeviceInfo`. */
   get deviceInfo(): Info {
     return this.dataManager.deviceInfo as Info;
   }
@@ -144,7 +144,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   parseData(request: ParseRequest): Promise<unknown> {
     return this.processing.parseData(request);
   }
-  /** Models with checks of their own fail where one refuses. */
+  /** Models with checks of their own throw when one of them refuses. */
   intoProcessing(): void | Promise<void> {
     this.processing.intoProcessing();
   }
@@ -163,7 +163,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   retrieveOriginalGcode(): string | string[] {
     return this.segmentedProcess.retrieveOriginalGcode();
   }
-  /** Has a generator make the programs of a project, or its frame alone, as this machine's own. */
+  /** Lets a generator make the programs of a project, or only its frame, for this machine. */
   generatePrograms(isFrameOnly: boolean, make: () => Promise<GenerateResult>): Promise<GenerateResult> {
     return this.programs.generate(isFrameOnly, async () => {
       const result = await make();
@@ -172,7 +172,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
       return result;
     });
   }
-  /** Makes the device's next task of the job that was prepared for it, or of the task that is run once more. */
+  /** Makes the device's next task, from the job that was prepared for it or from the task that is repeated. */
   async genTaskIdApp(taskId?: string): Promise<void> {
     await this.tasks.begin({ repeated: taskId });
   }
@@ -184,7 +184,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   estimateProcessingTime(options: EstimateOptions & { gcodePath?: string }): Promise<number> {
     return this.tasks.estimateProcessingTime(options);
   }
-  /** The estimate of the job that runs now: a layered one is estimated layer by layer. */
+  /** The estimate for the job that runs now. Layered jobs are estimated layer by layer. */
   calCulateEstimatedTime(options: EstimateOptions & { gcodePath?: string }): Promise<number> {
     const estimator = this.isScreenPrintLayerProcess ? this.segmentedProcess : this.tasks;
     return estimator.estimateProcessingTime(options);
@@ -193,7 +193,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     return this.calCulateEstimatedTime({ id: EstimatedTimeId[this.id], useNewMotionVersion: true });
   }
 
-  // Batches, on hosts that have templates for them.
+  // Batches, for hosts that have templates for them.
 
   get batchTemplateData() {
     return this.batchTemplates.batchTemplateData;
@@ -304,11 +304,11 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   isDeviceFirmwareUpgrading() {
     return this.accessoryControl.isDeviceFirmwareUpgrading();
   }
-  /** At work that its state doesn't tell, such as the job of another phone. */
+  /** Whether the machine works on something that its state doesn't show, such as the job of another phone. */
   get hasUntoldJob(): boolean {
     return false;
   }
-  /** A model fails it while its machine can't take an upgrade of its accessories. */
+  /** Models override this to throw while their machine can't update its accessories. */
   ensureAccessoryUpgradeAllowed(): unknown {
     return undefined;
   }

@@ -2,17 +2,17 @@ import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
 
 export interface DeviceLog {
   bytes: BlobPart;
-  /** Of the archive, where the device names it. */
+  /** The name of the archive, if the device sends one. */
   name?: string;
 }
 
-/** A device that has no room for its log answers all the same, with an empty file. */
+/** A device without room for its log still answers, with an empty file. */
 function assertFilled(bytes: BlobPart): BlobPart {
   if (!new Blob([bytes]).size) throw new Error('the log of the device is empty');
   return bytes;
 }
 
-/** Reads the device's log; over the new protocol the device packs an archive first. */
+/** Reads the device's log. With the new protocol the device has to pack an archive first. */
 export async function readDeviceLog(
   apis: DeviceApis,
   useNewProtocol: boolean,

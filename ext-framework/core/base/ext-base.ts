@@ -17,9 +17,9 @@ import { reportJob, type TaskDetails, type TaskDeviceInfo, taskDetailsOf } from 
 
 const LOG_FILE_NAME = 'orvel_firmware_log.gz';
 
-/** What every extension has whatever its device is linked by: contexts, job history, framing, lookups. */
+/** What every extension has, however its device is connected: contexts, job history, framing, lookups. */
 export abstract class ExtBase extends ExtProjectBase {
-  /** Local time of loading; set by the host. */
+  /** The local time of loading. Set by the host. */
   createTime?: string;
 
   // What the model offers.
@@ -28,9 +28,9 @@ export abstract class ExtBase extends ExtProjectBase {
   deviceDataValues: Partial<Record<ProcessMode, DeviceFormValues>> = {};
   elementDataValues?: ElementDefaults | (() => ElementDefaults);
   supportProcessingProgress = false;
-  /** Statuses that a running job passes over. */
+  /** Statuses that are ignored while a job runs. */
   ignoreStatusInProcessing: string[] = [];
-  /** Statuses that the job history hears of. */
+  /** Statuses that are passed to the job history. */
   shouldHandleEvent: string[] = [
     'START_PROCESS',
     'PAUSE_PROCESS',
@@ -58,7 +58,7 @@ export abstract class ExtBase extends ExtProjectBase {
   private readonly framing = reactive<WalkBorderParams>({ power: 3, speed: 160 });
   private packageUpdater?: PackageUpdater;
 
-  // Known once the device part of the extension is there.
+  // Set when the device part of the extension is ready.
   abstract apis: DeviceApis | null;
   abstract readonly instanceId: string;
   abstract readonly isScreenPrintLayerProcess: boolean;

@@ -68,7 +68,7 @@ export class ExtContextBase extends ExtEmitterBase {
     return this.deviceContext.messageEventNames;
   }
 
-  /** Sends an event to the main view; nothing comes back when nobody answers it. */
+  /** Sends an event to the main view. Answers undefined if nobody handles it. */
   postMessageToMain<T = unknown>(name: string, payload?: unknown): Promise<T | undefined> {
     return this.deviceContext.postMessageToMain<T | undefined>(name, payload);
   }

@@ -15,7 +15,7 @@ import type { ExtParts } from './parts';
 import { RouteMessages } from './route-message';
 import { extAppContextHolder } from './ui-app-context';
 
-/** What an extension says to the user and to the log. */
+/** The messages of an extension to the user, and its log. */
 export abstract class ExtMessageBase extends ExtBase {
   readonly ui: ExtUi;
   deviceErrorManager: DeviceErrorManager;
@@ -51,14 +51,14 @@ export abstract class ExtMessageBase extends ExtBase {
   }
 
   /**
-   * No hand belongs into it now: something moves, burns or is hot. What asks for a hand in the machine says so. Lines whose
-   * job state leaves out other phones' work go by more.
+   * Something moves, burns or is hot, so the user must not reach into the machine. Texts that ask him to do that warn him
+   * then. Machine lines whose state doesn't show the work of other phones also look at other values.
    */
   get isMoving(): boolean {
     return isMovingByState(this);
   }
 
-  /** For what the user may read beside another machine, which may have the same name. */
+  /** The name for texts that may stand beside another machine with the same name. */
   get shownName(): string {
     return this.appContext.tellApart?.(this.deviceInfo) ?? this.deviceInfo.name ?? '';
   }

@@ -11,14 +11,14 @@ import { ExtContextBase } from './ext-context-base';
 
 /** The project that the extension works on: its canvas, its mode and the programs made from it. */
 export abstract class ExtProjectBase extends ExtContextBase {
-  /** Known once the device part of the extension is there. */
+  /** Set when the device part of the extension is ready. */
   abstract deviceInfo: DeviceInfo;
   /** Set by the host when the extension becomes current. */
   dataSource?: ProjectDataSource | null = null;
-  /** Of the current job. */
+  /** Belongs to the current job. */
   dataParser?: JobDataParser;
 
-  /** Where the rotary attachment begins in the current job, in place of the model's work area. */
+  /** Where the rotary attachment begins in the current job. Replaces the start of the model's work area. */
   jobStart?: Pick<WorkArea, 'startX' | 'startY'> & { mode?: ProcessMode };
 
   /** Options that a model adds to the canvas export. */
@@ -44,7 +44,7 @@ export abstract class ExtProjectBase extends ExtContextBase {
     return this.dataSource?.currentDeviceData.mode;
   }
 
-  /** Of a rotary attachment, the roller is the one that needs no setting. */
+  /** The roller is the rotary attachment that needs no settings. */
   get isRoller(): boolean {
     const { dataSource } = this;
     const type = dataSource?.data[dataSource.canvasId]?.data.rotaryAttachmentType;
@@ -55,7 +55,7 @@ export abstract class ExtProjectBase extends ExtContextBase {
     return Boolean(this.config.hasRotaryAttachmentCatch);
   }
 
-  /** What a model adds to the keys of its work areas. */
+  /** A suffix of the model for the keys of its work areas. */
   get processingAreaKey(): string {
     return '';
   }
@@ -78,7 +78,7 @@ export abstract class ExtProjectBase extends ExtContextBase {
     this.appContext.updateBackImg(image, forceShow, instanceId);
   }
 
-  /** The editor calls these for every extension; models may follow them. */
+  /** The editor calls these for every extension. Models may override them. */
   onElementsAdded(): void {}
   onElementsRemoved(): void {}
 
@@ -102,7 +102,7 @@ export abstract class ExtProjectBase extends ExtContextBase {
     return this.deviceContext.uploadGcode({ url, path, ...options });
   }
 
-  /** Gives the program to the page that shows it. */
+  /** Sends the program to the page that shows it. */
   afterCalculateGcode({ code }: { code: unknown }): void {
     const { maxDensity, boundingRect } = this.dataParser!;
     const data = { gcode: code, config: { maxDensity, boundingRect }, extId: this.id };

@@ -5,7 +5,7 @@ import type { ExtMessageBase } from './ext-message-base';
 
 export interface MessageOptions {
   icon?: string;
-  /** Milliseconds; 0 keeps the message until it is closed. */
+  /** In milliseconds. With 0 the message stays until it is closed. */
   duration?: number;
   forbidClick?: boolean;
   uniqueId?: string;
@@ -22,12 +22,12 @@ export interface ExtMessageOptions {
   render?: { textI18nKey: string };
 }
 
-/** A message key, and behind it a link. */
+/** A message key, followed by a link. */
 export interface LinkedToast {
   type: 'html';
   msg: string;
   linkTips: string;
-  /** The link was tapped. */
+  /** Called when the link was tapped. */
   openCb: () => void;
   duration?: number;
   bckWhiteColor?: boolean;
@@ -37,7 +37,7 @@ export interface ShownMessage {
   close(): void;
 }
 
-/** How extensions speak to the user: toasts, tips and dialogs, one set for the whole page. */
+/** The messages of extensions to the user: toasts, tips and dialogs, shared by the whole page. */
 export interface ExtUi {
   /** Translates every text that is shown. */
   i18nStr: Translate;

@@ -16,9 +16,9 @@ import type { DeviceExtBase } from './device-ext-base';
 export class ExtUtil {
   constructor(private readonly ext: DeviceExtBase) {}
 
-  // Files: a text is a path of the phone's file service.
+  // Files. A text is a path for the phone's file service.
 
-  /** As text, or as bytes for any other kind. */
+  /** Answers text, or bytes for any other kind. */
   readFile(source: string | Blob, kind?: 'text'): Promise<string>;
   readFile(source: string | Blob, kind: string): Promise<ArrayBuffer>;
   readFile(source: string | Blob, kind = 'text'): Promise<string | ArrayBuffer> {
@@ -84,7 +84,7 @@ export class ExtUtil {
     return hasLaserWork(this.elements);
   }
 
-  /** Never fails: a job runs without its picture too. */
+  /** Never throws, as a job can run without its picture. */
   async getProcessPreviewShot(scale?: number, fileName?: string) {
     try {
       return await takePreviewShot(this.ext, { scale, fileName });

@@ -1,4 +1,4 @@
-/** A method that hands the wrapped one and the call's arguments to the interceptor, on the same receiver. */
+/** Returns a method that passes the wrapped one and the arguments to the interceptor, with the same `this`. */
 export function interceptMethod<T, A extends unknown[], R, I>(
   interceptor: (this: T, method: (this: T, ...args: A) => R, ...args: A) => I,
   method: (this: T, ...args: A) => R,

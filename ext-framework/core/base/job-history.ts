@@ -46,7 +46,7 @@ export function taskDetailsOf(ext: ExtBase): TaskDetails {
   };
 }
 
-/** Reports the job of this extension to the main view's history when the status concerns it. */
+/** Reports the job of this extension to the main view's history, if the status matters there. */
 export async function reportJob(ext: ExtBase, rawStatus: string): Promise<void> {
   const status = mapProcessingState(ext, rawStatus) ?? rawStatus;
   const { deviceInfo, appContext } = ext;

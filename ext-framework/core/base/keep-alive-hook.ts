@@ -2,7 +2,7 @@ import type { KeepAliveMessageData } from '../../contract/ext-events';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from './ext-message-base';
 
-/** Shows and clears the extension's tip as its own events ask. */
+/** Shows and clears the extension's tip when its own events ask for that. */
 export function installKeepAliveHook(ext: ExtMessageBase): void {
   ext.on('SET_KEEP_ALIVE_MESSAGE', (message) => {
     console.log('++++ deviceExt keepAlive:', message);

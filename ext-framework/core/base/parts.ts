@@ -13,15 +13,15 @@ import type { DeviceExtBase } from './device-ext-base';
 import type { ExtMessageBase } from './ext-message-base';
 import type { ExtUi } from './ext-ui';
 
-/** The checks that guard device actions. */
+/** The checks before device actions. */
 export interface ActionChecks {
-  /** Runs the named ones that all models have; fails with the first one that refuses. */
+  /** Runs the named checks that all models have. Throws with the first one that refuses. */
   run(ext: DeviceExtBase, checkNames: string[]): Promise<unknown>;
   /** The common code of a check's name. */
   codeOf(checkName: string): string | undefined;
 }
 
-/** What an extension is put together from. The functions make its parts, in this order. */
+/** The parts of an extension. The functions create them, in this order. */
 export interface ExtParts {
   readonly ui: ExtUi;
   readonly checks: ActionChecks;
@@ -30,7 +30,7 @@ export interface ExtParts {
   allFeatureSupports(ext: DeviceExtBase): Record<string, boolean>;
 
   errors(ext: ExtMessageBase): DeviceErrorManager;
-  /** For lines whose runs borrow something from their machine. */
+  /** For lines of machines whose runs change settings of the machine for a while. */
   runs?(ext: DeviceExtBase): MachineRuns;
   processing(ext: DeviceExtBase): ProcessController;
   segmentedProcess(ext: DeviceExtBase): SegmentedProcess;

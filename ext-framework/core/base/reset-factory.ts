@@ -3,7 +3,7 @@ import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { DeviceExtBase } from './device-ext-base';
 
 interface ResettableExt extends DeviceExtBase {
-  /** A finished job is still shown by the machine. */
+  /** After a job has finished, a reset is refused while the machine still shows it. */
   readonly blocksResetFactoryOnFinishProcess?: boolean;
 }
 
@@ -17,7 +17,7 @@ export function ensureResetFactoryAllowed(ext: ResettableExt): void {
   if (isBlocked || ext.isJobAtRest || !restStages.includes(status)) raiseCommonError(CommonError.BUSY);
 }
 
-/** Fails with what keeps the machine from it. Old firmware cannot be told to. */
+/** Throws when the machine can't do it now. Old firmware doesn't know the order. */
 export async function orderReset(ext: DeviceExtBase, send = () => ext.apis!.resetFactory!()): Promise<void> {
   const turn = ext.turns.begin('reset');
   try {
@@ -30,7 +30,7 @@ export async function orderReset(ext: DeviceExtBase, send = () => ext.apis!.rese
   }
 }
 
-/** The machine forgets everything and leaves. */
+/** The machine forgets everything, also the connection to this phone. */
 export async function resetFactory(ext: ResettableExt): Promise<true> {
   ensureResetFactoryAllowed(ext);
   await orderReset(ext);

@@ -9,7 +9,7 @@ interface MessageSurface {
 
 const DEFAULT_ROUTES = ['editor'];
 
-/** Shows messages that belong to some pages and takes them away when the user leaves these. */
+/** Shows messages that belong to certain pages, and removes them when the user leaves these pages. */
 export class RouteMessages {
   private stopWatching?: WatchStopHandle;
 

@@ -1,10 +1,10 @@
 interface JsonOptions {
-  /** Stands in for what cannot be parsed, and for null. */
+  /** The result for null, and for what can't be parsed. */
   defaultValue?: unknown;
   allowNull?: boolean;
 }
 
-/** Parses without failing. */
+/** Parses without throwing. */
 export function safeJsonParse(
   value: unknown,
   { defaultValue, allowNull }: JsonOptions = { defaultValue: null },

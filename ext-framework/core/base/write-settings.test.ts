@@ -6,7 +6,7 @@ import { borrowed } from '../runs/borrowed';
 import { MachineRuns } from '../runs/machine-runs';
 import { plainConfig, type SettingsForm, userConfig, writeSettings } from './write-settings';
 
-/** A machine whose light a run has switched off. */
+/** A machine whose light was switched off by a run. */
 async function whileMeasuring() {
   const machine = { light: 40 };
   const setConfigs = vi.fn(async (request?: { data?: unknown }) => {

@@ -5,15 +5,15 @@ import type { DeviceInfo } from '../../contract/device-info';
 import { hearWhileAsking } from '../reports/ask-together';
 import type { DeviceExtBase } from './device-ext-base';
 
-/** How a line of machines takes its settings. */
+/** The form in which a line of machines takes its settings. */
 export interface SettingsForm {
   /** The operation of its API. */
   readonly operation: string;
-  /** What the request holds of the values. */
+  /** Puts the values into the form of the request. */
   data(values: PlainRecord): PlainRecord;
-  /** For machines that may refuse in an answer: fails then. */
+  /** For machines that may refuse by their answer. Throws then. */
   assertTaken?(answer: unknown): void;
-  /** What pages show of them: by default the values themselves. */
+  /** What the pages show for the values. By default the values themselves. */
   shown?(values: PlainRecord): DeviceInfo;
 }
 
@@ -22,24 +22,24 @@ export const userConfig: SettingsForm = {
   data: (kv) => ({ alias: 'config', type: 'user', kv }),
 };
 
-/** For machines that take the values as they are. */
+/** For machines that take the values without a wrapper. */
 export const plainConfig: SettingsForm = { operation: 'setConfigs', data: (values) => values };
 
 interface Sending {
-  /** A run changes what it has borrowed: it still gives that back. */
+  /** The change belongs to a run, which restores the former value at its end. */
   isBorrowed?: boolean;
 }
 
 export interface SettingsWrite<Info extends DeviceInfo = DeviceInfo> extends Sending {
-  /** Names the setting to the machine. */
+  /** The machine's name for the setting. */
   key?: string;
-  /** What pages show of these values, where that is something else. */
+  /** What the pages show for these values, if that differs from them. */
   deviceInfo?: Info;
 }
 
 type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'renewSettings' | 'runs' | 'settingsForm'>;
 
-/** Fails when the machine refuses. What the user has set himself is no longer taken back by a run. */
+/** Throws when the machine refuses. What the user has set himself is no longer restored at the end of a run. */
 export async function sendSettings(
   ext: Machine,
   request: DeviceRequest,
@@ -53,7 +53,8 @@ export async function sendSettings(
     const answer = await send(request);
     assertTaken?.(answer);
   } catch (error) {
-    // Where only the answer was lost, the machine has taken them: an alarm that is off would be shown as on.
+    // If only the answer was lost, the machine has taken the values. So they are read again: otherwise an alarm that is off
+    // could be shown as on.
     if (!isBorrowed) void ext.renewSettings();
     throw error;
   }
@@ -63,10 +64,10 @@ export async function sendSettings(
 }
 
 let writes = 0;
-/** Of each machine, by setting: the newest write that it has confirmed. An older one may be confirmed later. */
+/** For each machine and setting, the newest write that the machine has confirmed. An older one may be confirmed later. */
 const confirmed = new WeakMap<object, Map<string, number>>();
 
-/** Tells the machine new settings. What pages show changes once it has taken them; when it refuses, this fails. */
+/** Sends new settings to the machine. The pages show them once the machine has taken them. Throws when it refuses. */
 export async function writeSettings(
   ext: Machine & Pick<DeviceExtBase, 'off' | 'on' | 'updateDeviceInfo'>,
   values: object,
@@ -84,6 +85,7 @@ export async function writeSettings(
   for (const name of inForce) newest.set(name, write);
   if (inForce.length) ext.updateDeviceInfo(shownOf(pickFields(kv, inForce)));
   const ordered = shownOf(kv);
-  // A newer order or another phone has changed them meanwhile, before or behind the machine's word on these.
+  // A newer order or another phone has changed the values meanwhile. It isn't known which change came last, so they are read
+  // again.
   if (!isBorrowed && JSON.stringify(renew(ordered)) !== JSON.stringify(ordered)) void ext.renewSettings();
 }

@@ -8,7 +8,7 @@ const TOLERANCE = 0.0099;
 
 export type AreaSide = 'left' | 'top' | 'right' | 'bottom';
 
-/** Whether the rectangle lies in the work area; the ignored sides of the area are open. */
+/** Whether the rectangle lies in the work area. Ignored sides of the area don't count. */
 export function rectInsideArea(
   { left, top, width, height }: Pick<BoundingRect, 'left' | 'top' | 'width' | 'height'>,
   area: WorkArea,
@@ -25,7 +25,7 @@ export function rectInsideArea(
   );
 }
 
-/** Whether the job reaches beyond the work area, past a side that counts in its mode. */
+/** Whether the job reaches beyond the work area, on a side that counts in its mode. */
 export function checkAreaCollision({
   ext: { dataParser, processingMode, config },
   current,

@@ -1,6 +1,6 @@
 import { abortWhen } from '../base/abort-on-disconnect';
 
-/** Takes a question away when a further job begins: that may be another phone's, and the answer isn't meant for it. */
+/** Closes a question when another job begins: it may belong to another phone, and the answer isn't meant for it. */
 export function askForThisJob<T>(
   ext: { readonly isInProcessing: boolean },
   ask: (signal: AbortSignal) => Promise<T>,

@@ -7,17 +7,17 @@ export interface Question {
   message: string;
   confirm: string;
   cancel: string;
-  /** Of the message. */
+  /** Values for placeholders in the message. */
   args?: Record<string, unknown>;
-  /** "Cancel" is no way out, but does something: nobody may tap it unread. */
+  /** "Cancel" does something, too, so a tap before the user can have read the question doesn't count. */
   cancelActs?: boolean;
-  /** Takes the question away. */
+  /** Closes the question. */
   signal?: AbortSignal;
 }
 
 /**
- * Resolves with the button that the user pressed. A dialog that went away by itself, for example with its
- * page, is no answer.
+ * Resolves with the button that the user has pressed. Undefined if the dialog was closed without an answer, for example with
+ * its page.
  */
 export async function askUser(
   { formatMsg }: { readonly formatMsg: Translate },

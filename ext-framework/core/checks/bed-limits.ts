@@ -3,20 +3,20 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { type AreaSide, rectInsideArea } from './area-collision';
 import type { CheckFailure } from './guarded-action';
 
-/** By the axis of the design. */
+/** By the axis of the design: x, y. */
 const SIDES: readonly AreaSide[][] = [
   ['left', 'right'],
   ['top', 'bottom'],
 ];
 
 /**
- * Fails a job or a frame that leads the head beyond its bed, where it runs against its stop. An axis that an
- * attachment turns has none.
+ * Throws for a job or a frame that would move the head beyond the bed, where it hits its stop. An axis that turns an
+ * attachment has no limit.
  */
 export function assertWithinBed(
   ext: Pick<DeviceExtBase, 'config' | 'formatMsg'>,
   { boundingRect, source }: Pick<JobDataParser, 'boundingRect' | 'source'>,
-  /** So far beyond it is near enough, in mm. */
+  /** A small excess that is allowed, in mm. */
   slack = 0,
 ): void {
   const { left, top, right, bottom } = boundingRect;

@@ -2,23 +2,23 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 
 /** One precondition of a device action. */
 export interface CheckRule<E = DeviceExtBase> {
-  /** Refuses the action with exactly true. `args` are the arguments of the action. */
+  /** Refuses the action by answering exactly true. `args` are the arguments of the action. */
   check(ext: E, args: readonly unknown[]): unknown;
-  /** It needs nothing of the checks before it: such neighbours ask the machine side by side. */
+  /** The check doesn't depend on those before it. Neighbours with this mark ask the machine at the same time. */
   isIndependent?: boolean;
-  /** It judges the prepared job, which may still be made anew behind a mere check. */
+  /** The check is about the prepared job. A mere availability check leaves it out, as the job may still be changed. */
   isOfJob?: boolean;
-  /** Tells the user about the refusal; a text in return becomes the message of the failure. */
+  /** Tells the user about the refusal. If it answers a text, that becomes the message of the failure. */
   handler?(ext: E): unknown;
-  /** The native side shows no message of its own. */
+  /** The native side needs no message of its own. */
   noNeedNativeToast?: boolean;
 }
 
 export type CheckRules<E = DeviceExtBase> = Readonly<Record<string, CheckRule<E>>>;
 
-/** What guards one action. */
+/** The checks before one action. */
 export interface CheckGuard<E = DeviceExtBase> {
-  /** Names of rules, in the order of checking; names without a rule are passed over. */
+  /** Names of rules, in the order of checking. Names without a rule are ignored. */
   keys: readonly string[];
   rules: CheckRules<E>;
   /** Fields that replace those of the rules. */
@@ -27,9 +27,9 @@ export interface CheckGuard<E = DeviceExtBase> {
 
 export type CheckChainResult = [
   isPassed: boolean,
-  /** The name of the check that refused. */
+  /** The name of the check that has refused. */
   key: string,
-  /** What its handler has to say. */
+  /** The text that its handler has answered. */
   message: string | undefined,
   noNeedNativeToast: boolean,
 ];
@@ -39,13 +39,13 @@ export function mergeCheckRules<E>({ keys, rules, overrides = {} }: CheckGuard<E
   return Object.fromEntries(known.map((key) => [key, { ...rules[key]!, ...overrides[key] }]));
 }
 
-/** The rule at that place, and those behind it that need not wait for it. */
+/** The rule at this position, and those after it that can be checked at the same time. */
 function askedTogether<R extends Pick<CheckRule, 'isIndependent'>>(chain: [string, R][], at: number) {
   const end = chain.findIndex(([, { isIndependent }], place) => place >= at && !isIndependent);
   return chain.slice(at, end < 0 ? undefined : Math.max(end, at + 1));
 }
 
-/** Checks one rule after the other until one refuses. Fails when a check does. */
+/** Checks one rule after the other until one refuses. Throws if a check itself throws. */
 export async function runCheckChain<E extends DeviceExtBase>(
   ext: E,
   rules: CheckRules<E>,
@@ -60,7 +60,7 @@ export async function runCheckChain<E extends DeviceExtBase>(
       for (const [name, next] of due) {
         const answer = (async () => next.check(ext, args))();
         answers.set(name, answer);
-        // Behind a refusal nobody waits for it.
+        // After a refusal the other answers aren't read any more, so their failures must not count as unhandled.
         answer.catch(() => undefined);
       }
       if ((await answers.get(key)) !== true) continue;

@@ -10,7 +10,7 @@ const rules: Record<string, CheckRule> = { ...preProcessChecks, ...commonCheckRu
 const refuses = (name: string, ext: object) =>
   Promise.resolve(rules[name]!.check({ formatMsg: (key: string) => key, ...ext } as DeviceExtBase, []));
 
-/** Presses the button of the dialog that the check has opened, and sees the dialog off. */
+/** Presses the button of the dialog that the check has opened, and waits until the dialog is gone. */
 async function press(text: string) {
   const find = () => [...document.querySelectorAll('button')].find((el) => el.textContent?.includes(text));
   const button = await vi.waitUntil(find);

@@ -5,12 +5,12 @@ import { askUser } from './ask-user';
 import type { CheckRule } from './check-chain';
 import { CommonError, raiseCommonError } from './common-error';
 
-/** The device is reached through the cloud and not over the LAN. */
+/** The device is connected through the cloud, but not over the LAN. */
 export function isCloudOnlyLink({ connector }: Pick<DeviceExtBase, 'connector'>): boolean {
   return Boolean(connector?.isCloudConnected && !connector.isLocalConnected);
 }
 
-/** The cloud brings neither programs nor photos, and with the LAN the user may have left the machine. */
+/** Programs and photos aren't sent through the cloud. And without the LAN, the user may be far from the machine. */
 export function assertInLan(ext: Pick<DeviceExtBase, 'connector'>): void {
   if (isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
 }
@@ -23,7 +23,7 @@ export const commonCheckRules = {
     async check(ext) {
       await ext.renewSettings();
       if (ext.checkIsFlameAlarmOpen() || !ext.checkIsFlammability()) return false;
-      // The native side asks the user itself.
+      // The native side asks the user by itself.
       if (hostPage.KWS) return true;
       ext.isShowingFlammability = true;
       try {
@@ -37,7 +37,7 @@ export const commonCheckRules = {
 
 const CONNECT_FIRST = 'device.status.please_connect_device';
 
-/** The user goes on without the flame alarm, or has it switched on. */
+/** The user either goes on without the flame alarm, or has it switched on. */
 async function isFlameRiskSettled(ext: DeviceExtBase): Promise<boolean> {
   const message = 'device.flame_alarm.detected.content';
   const answer = await askUser(ext, {

@@ -1,4 +1,4 @@
-/** The code under which the native side knows a failed check. */
+/** The code by which the native side knows a failed check. */
 export const CheckCode: Readonly<Partial<Record<string, string>>> = {
   connect: 'COMMON_DISCONNECTED',
   isWorking: 'COMMON_BUSY',
@@ -9,7 +9,7 @@ export const CheckCode: Readonly<Partial<Record<string, string>>> = {
   cloudOnlyBlocked: 'COMMON_CLOUD_ONLY',
 };
 
-/** A device action that was refused or that failed; `msg` is for developers, the native side has its own texts. */
+/** A device action that was refused or has failed. `msg` is for developers, as the native side has its own texts. */
 export interface CommonErrorEntry {
   code: string;
   msg: string;
@@ -27,7 +27,7 @@ export const CommonError = {
   FIRMWARE_UPGRADING: { code: 'COMMON_FIRMWARE_UPGRADING', msg: 'device firmware is upgrading' },
 } as const satisfies Record<string, CommonErrorEntry>;
 
-/** A plain record: the host tells such failures from programming errors by it. */
+/** A plain record, by which the host tells such failures from programming errors. */
 export const failureOf = ({ code, msg }: CommonErrorEntry) => ({ code, message: msg });
 
 export function raiseCommonError(entry: CommonErrorEntry): never {

@@ -3,7 +3,7 @@ import type { DeviceInfo } from '../../contract/device-info';
 import { normalizeFirmwareVersion } from '../../firmware/package-versions';
 
 interface FeatureGate {
-  /** Absent when every firmware has the feature. */
+  /** Missing when every firmware has the feature. */
   minFirmware?: string;
 }
 
@@ -19,7 +19,7 @@ export const featureGates: Readonly<Record<string, Readonly<Partial<Record<strin
   },
 };
 
-/** A feature is left out while the version that it depends on is not known. */
+/** While the firmware version isn't known, features that depend on it are left out. */
 export function allFeatureSupports({
   id,
   deviceInfo,

@@ -5,34 +5,34 @@ import { checkBeforeAction, checkBeforeActionSoft } from './guarded-action';
 
 export interface CheckTable<E> {
   readonly rules: CheckRules<E>;
-  /** By what is guarded, the names of its checks in the order of checking. */
+  /** For each action, the names of its checks in the order of checking. */
   readonly configs: Readonly<Record<string, { readonly keys: CheckKeys<E> }>>;
-  /** Reads anew what the checks of these names judge by. */
+  /** Reads the values again on which these checks depend. */
   beforeCheck?(ext: E, keys: readonly string[]): Promise<unknown>;
 }
 
 export type CheckKeys<E, K extends string = string> = readonly K[] | ((ext: E) => readonly K[]);
 
-/** The checks of a model: those of the machine before an action, and those of a job's data. */
+/** The checks of a model: those of the machine before an action, and those of the data of a job. */
 export interface ExtChecker<E> {
   readonly device: CheckTable<E>;
   readonly data: CheckTable<E>;
 }
 
-/** An extension that brings checks; each model's are written for its own class. */
+/** An extension with checks. Those of each model are written for its own class. */
 export interface CheckedExt extends DeviceExtBase {
   readonly checker: ExtChecker<never>;
 }
 
-/** An action behind checks. Arguments may name checks to pass over in `ignoreKeys`. */
+/** An action with checks before it. `ignoreKeys` in the arguments names checks to leave out. */
 export interface ActionGuard {
-  /** Runs the action when every check lets it, else fails with the code of the one that refused. */
+  /** Runs the action if no check refuses. Otherwise throws with the code of the check that has refused. */
   run<A extends unknown[], R>(
     ext: CheckedExt,
     action: (...args: A) => R | Promise<R>,
     ...args: A
   ): Promise<R>;
-  /** Hands the allowed action to `onPass`; answers a refusal in place of failing with it. */
+  /** Passes the allowed action to `onPass`. A refusal is answered, not thrown. */
   runSoft<A extends unknown[], R>(
     ext: CheckedExt,
     action: (...args: A) => R,
@@ -42,18 +42,18 @@ export interface ActionGuard {
   ): ReturnType<typeof checkBeforeActionSoft>;
 }
 
-/** The guards of a line of machines, which names what it guards and its checks. */
+/** The guards for a line of machines, with the names of its actions and checks. */
 export function guardsOf<Action extends string, DataGroup extends string, Key extends string>() {
   return {
     withCheckKeys: (...keys: Key[]) => guardBy((ext) => ({ keys, rules: rulesOf(ext) })),
-    /** By the checks that the model has for the action. */
+    /** Uses the checks that the model has for the action. */
     withDeviceChecks: (name: Action) =>
       guardBy((ext) => ({
         keys: checkKeysOf(ext, 'device', name),
         rules: rulesOf(ext),
         beforeCheck: (keys) => ext.checker.device.beforeCheck?.(ext as never, keys),
       })),
-    /** By the checks of the job's data. */
+    /** Uses the checks of the job's data. */
     withDataChecks: (group: DataGroup) =>
       guardBy((ext) => ({ keys: checkKeysOf(ext, 'data', group), rules: rulesOf(ext, 'data') })),
   };
@@ -109,11 +109,11 @@ function guardBy(checksOf: (ext: CheckedExt) => Checks): ActionGuard {
 
 export interface Availability {
   available: boolean;
-  /** The check that refused. */
+  /** The check that has refused. */
   failedKey?: string;
 }
 
-/** Tells the user what keeps the machine from it, if anything does. */
+/** Tells the user if the machine isn't available, and why. */
 export async function checkDeviceAvailability(
   ext: CheckedExt,
   keys: readonly string[],
@@ -122,7 +122,7 @@ export async function checkDeviceAvailability(
   return available ? { available } : { available, failedKey };
 }
 
-/** Whether every check lets the machine go. With codes nobody is told, and a refusal is answered by its code. */
+/** Whether no check refuses. With codes the user gets no message, and a refusal is answered by its code. */
 export function runDeviceChecks(ext: CheckedExt, keys: readonly string[]): Promise<boolean>;
 export function runDeviceChecks(
   ext: CheckedExt,
@@ -141,7 +141,7 @@ export async function runDeviceChecks(
   return true;
 }
 
-/** A check that fails has let nothing go. */
+/** A check that throws counts as a refusal. */
 async function refuses(ext: CheckedExt, rule: CheckRule<CheckedExt>): Promise<boolean> {
   try {
     return (await rule.check(ext, [])) === true;

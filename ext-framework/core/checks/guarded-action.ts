@@ -1,7 +1,7 @@
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { type CheckChainResult, type CheckGuard, mergeCheckRules, runCheckChain } from './check-chain';
 
-/** How a guarded action fails: -1 when a check refused it, -2 when a check itself failed. */
+/** How a guarded action fails: -1 when a check has refused it, -2 when a check itself has thrown. */
 export type CheckFailure = { code: -1; message: string; key: string } | { code: -2; message: string };
 
 interface CheckRefusal {
@@ -17,8 +17,8 @@ function refusalOf([isPassed, key, text, noNeedNativeToast]: CheckChainResult): 
 }
 
 /**
- * Runs the action, if there is one, when every check lets it, and fails with a `CheckFailure` otherwise. A function
- * as second argument of the action is called first.
+ * Runs the action, if there is one, when no check refuses. Throws a `CheckFailure` otherwise. If the second argument of the
+ * action is a function, it is called first.
  */
 export async function checkBeforeAction<E extends DeviceExtBase, A extends unknown[], R>(
   ext: E,
@@ -42,7 +42,7 @@ export async function checkBeforeAction<E extends DeviceExtBase, A extends unkno
   return await action(...args);
 }
 
-/** Gives the allowed action to `run`; answers a refusal in place of failing with it. */
+/** Passes the allowed action to `run`. A refusal is answered, not thrown. */
 export async function checkBeforeActionSoft<E extends DeviceExtBase, A extends unknown[], R>(
   ext: E,
   guard: CheckGuard<E>,
@@ -60,7 +60,7 @@ export async function checkBeforeActionSoft<E extends DeviceExtBase, A extends u
   return undefined;
 }
 
-/** Answers a pair: the empty text and the action's result, or false and the name of the check that refused. */
+/** Answers a pair: an empty text and the action's result, or false and the name of the check that has refused. */
 export async function createCheckWithExecute<E extends DeviceExtBase, A extends unknown[], R>(
   ext: E,
   guard: CheckGuard<E>,

@@ -3,13 +3,13 @@ import type { ProcessMode } from '../../contract/processing';
 export interface JobCheckOptions {
   mode?: ProcessMode;
   isRoller: boolean;
-  /** Names left out of the answer. */
+  /** Names to leave out of the answer. */
   excluded?: string[];
 }
 
 /**
- * Adds the common checks of a job around the model's own, in the caller's list; only the answer lacks the
- * excluded ones.
+ * Adds the common checks of a job before and after the model's own, in the caller's list. The excluded ones are only left
+ * out of the answer.
  */
 function addChecks(
   keys: string[],
@@ -37,7 +37,7 @@ export function exportCheckKeys(keys: string[], options: JobCheckOptions): strin
   return addChecks(keys, options, { first: ['elementCount', 'boundary'], curveModes: CURVE_MODES });
 }
 
-/** The custom products of the pad's build are framed wherever they lie. */
+/** The custom products of the pad build can be framed wherever they lie. */
 export function walkBorderCheckKeys(
   keys: string[],
   options: JobCheckOptions & { isPadBuild: boolean },

@@ -1,8 +1,8 @@
 import { askTwice } from '@/common/timing';
 
 /**
- * Whether something stands in the way of the machine: an open lid, a missing plate. One lost answer must not let a job past
- * it. Without any its last report counts, and what it has never told of may be in the way.
+ * Whether something is in the machine's way, such as an open lid or a missing plate. Asked twice, so that a lost answer
+ * doesn't let a job begin. Without an answer the last report counts. If there was none either, something may be in the way.
  */
 export async function isInTheWay(
   ask: () => Promise<boolean | undefined>,

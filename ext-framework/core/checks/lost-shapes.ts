@@ -3,13 +3,16 @@ import type { CanvasElement } from '@/gcode/job/types';
 
 const VISIBLE = /[^\s\p{Cf}]/u;
 
-/** Without its font a text has no outline. Left out, it would be missing from what looks like a finished job. */
+/** A text whose font is missing has no outline. The job would look finished, but lack the text. */
 export function assertOutlined({ elementsData }: Pick<JobDataParser, 'elementsData'>): void {
   const lost = elementsData.flatMap(({ elementConfig }) => elementConfig).find(isLost);
   if (lost) throw new Error(`A text could not be read: ${lost.id}`);
 }
 
-/** Nobody misses what shows nothing. Others may have no outline of their own, as a component beside its parts. */
+/**
+ * Texts without visible characters are not missed. Other elements may have no outline of their own, such as a component,
+ * whose parts have them.
+ */
 function isLost({ type, path, dPath, text }: CanvasElement): boolean {
   return type === 'TEXT' && !path && !dPath && typeof text === 'string' && VISIBLE.test(text);
 }

@@ -5,7 +5,7 @@ import type { TipDialogOptions } from '../../contract/app-context';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { askForMachine } from './machine-question';
 
-/** As the host shows it. */
+/** Shows the dialog as the host does. */
 const warning = ({ className, signal, onNegativeClick }: TipDialogOptions) =>
   void showDialog({ className, signal, showCancelButton: true }).catch(onNegativeClick);
 

@@ -6,19 +6,25 @@ import { StepRest } from '../runs/step-rest';
 
 interface MachineQuestion
   extends Pick<TipDialogOptions, 'title' | 'content' | 'positiveText' | 'negativeText'> {
-  /** What the machine is to do then. */
+  /** What the machine should do if the user agrees. */
   act(): Promise<unknown>;
-  /** The user is told by this key when it has not. */
+  /** The message key for the user when that has failed. */
   failure: string;
-  /** Not when the user has only left the page, nor for a tap that came before he can have read the question. */
+  /** Called when the user refuses. Not when he only leaves the page, nor for a tap before he can have read the question. */
   onRefused?(): void;
-  /** Whether what it asks about lasts. Soon after that the question goes: an answer would strike what follows. */
+  /**
+   * Whether the reason for the question still exists. Soon after it has gone, the question is closed, as an answer would
+   * affect what the machine does next.
+   */
   isDue?(): boolean;
 }
 
 const standing = new WeakMap<DeviceExtBase, Set<string>>();
 
-/** Asks the user for a machine, each question once at a time. It goes with the machine; nobody waits for the answer. */
+/**
+ * Asks the user something about a machine. The same question is only shown once at a time, and it closes when the machine is
+ * disconnected. The caller doesn't wait for the answer.
+ */
 export function askForMachine(
   ext: DeviceExtBase,
   { act, failure, onRefused, isDue, ...dialog }: MachineQuestion,

@@ -5,11 +5,11 @@ import { checkAreaCollision } from './area-collision';
 import { askUser } from './ask-user';
 import type { CheckRule } from './check-chain';
 
-/** What the checks of a job read of a model beyond the base. */
+/** What the checks of a job need of a model beyond the base. */
 export type JobCheckExt = DeviceExtBase & {
   /** The job may leave the work area. */
   readonly isIgnoreBoundary?: boolean;
-  /** Of the rotary attachment, as the user has placed it on the canvas. */
+  /** The position of the rotary attachment that the user has set on the canvas. */
   readonly centralAxis?: {
     readonly centralAxisPosition?: number | { readonly startX?: number; readonly startY?: number };
   };
@@ -35,7 +35,7 @@ export const preProcessChecks = {
     handler: tell('device.process.element_out_zoom'),
   },
 
-  /** A clamped piece is turned by its perimeter. */
+  /** For a clamped piece the perimeter must be known. */
   rotateMultiple: {
     check({ processingMode, isRoller, dataSource }) {
       if (processingMode !== 'LASER_CYLINDER' || isRoller) return false;
@@ -54,7 +54,7 @@ export const preProcessChecks = {
     handler: tell('device.measure.curve_process_mode_data_tip'),
   },
 
-  /** Whoever wants to set the parameters first ends the action; "cancel" goes on with the defaults. */
+  /** A user who wants to set the parameters first ends the action here. "Cancel" goes on with the defaults. */
   paramsHasSet: {
     async check(ext) {
       const { tips, data } = ext.checkDefaultElement();
@@ -97,7 +97,7 @@ export const preProcessChecks = {
   },
 } satisfies Record<string, CheckRule<JobCheckExt>>;
 
-/** Where the current job may lie: a rotary attachment begins where the user has placed it. */
+/** The area for the current job. With a rotary attachment, it begins where the user has placed the attachment. */
 function jobArea(ext: JobCheckExt): WorkArea {
   const { dataParser, isRoller, centralAxis } = ext;
   const mode = (dataParser?.processMode as ProcessMode | undefined) ?? ext.processingMode;

@@ -1,7 +1,7 @@
-/** A number in a program, for expressions that look for places. */
+/** Matches a coordinate in a program. To be used in other expressions. */
 export const COORDINATE = '(-?(?:\\d+\\.?\\d*|\\.\\d+))';
 
-/** The corners between which the moves of a program lead, in mm. One that counts from place to place tells none. */
+/** The corners of the rectangle that contains all moves of the program, in mm. Empty for a program with relative moves. */
 export function cornersOf(program: string): { x: number; y: number }[] {
   if (/^\s*G91/im.test(program)) return [];
   const placesOn = (axis: string) => {

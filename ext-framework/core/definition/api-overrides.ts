@@ -5,7 +5,7 @@ import {
   operationOf,
 } from '../../contract/device-api';
 
-/** Takes the place of one operation and gets the replaced one, if the table has it. */
+/** Replaces an operation, and gets the replaced one if the table has it. */
 export type ApiOverride<E> = (original: ApiOperation | undefined, ext: E, request?: DeviceRequest) => unknown;
 
 /** Overriding an operation twice wraps the first override. */

@@ -5,7 +5,7 @@ import type { DeviceException } from '../../contract/device-exception';
 import type { ExtEventArgs } from '../../contract/ext-events';
 import { ConnectionType } from '../../contract/platform';
 
-/** The first class of every extension: an event emitter that reads its model's definition. */
+/** The base class of every extension: an event emitter that reads its model's definition. */
 export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
   /** The device speaks the new LAN protocol; set by the host before it asks for the API table. */
   useNewProtocol = false;
@@ -41,7 +41,7 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
     return this.knownExceptionKeys;
   }
 
-  /** A map answers a copy, a list its own entry. */
+  /** From a map the result is a copy, from a list it is the entry itself. */
   getExceptionsByKey(code: string): DeviceException | undefined {
     const known = this.deviceExceptions;
     if (Array.isArray(known)) return known.find((exception) => exception.code === code);
@@ -75,7 +75,7 @@ export class ExtEmitterBase extends EventEmitter<ExtEventArgs> {
     return type in ConnectionType ? this.networkProtocols : undefined;
   }
 
-  /** Built at every read: tables depend on the state of the device. */
+  /** Built at every call, as tables depend on the state of the device. */
   private buildTable(table: ExtDefinition['protocols']['network']): ApiEntry[] | undefined {
     return typeof table === 'function' ? table(this as never) : table;
   }

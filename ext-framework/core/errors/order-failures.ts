@@ -1,31 +1,34 @@
 import { isBusinessError } from '@/common/business-error';
 import { isRecord } from '@/common/records';
 
-/** The machine did not get the whole order, so it has nothing to begin. */
+/** The machine did not get the whole order, so it won't begin anything. */
 export class NotOrderedError extends Error {
   override readonly name = 'NotOrderedError';
 }
 
-/** Machines refuse with their reply, a plain record; other failures leave open what they do. */
+/** Machines refuse by their reply, which is a plain record. After other failures it isn't known what the machine does. */
 export function isRefusal(failure: unknown): boolean {
   return isRecord(failure) && typeof failure.code !== 'string';
 }
 
-/** Also one that has come through the cloud, which may have refused by itself: the machine's state tells. */
+/**
+ * Also true for a refusal that came through the cloud. The cloud may have refused by itself, so only the machine's state
+ * shows what it does.
+ */
 export const mayBeRefusal = (failure: unknown): boolean =>
   isRefusal(failure) || (failure instanceof Error && mayBeRefusal(failure.cause));
 
-/** The app has found no way to the machine, and says so by a code of its own. */
+/** The app has found no way to send the request, and has thrown a code of its own. */
 export function isNotSent(failure: unknown): boolean {
   return isBusinessError(failure) || (isRecord(failure) && typeof failure.code === 'string');
 }
 
-/** The machine won't begin later either. */
+/** The machine has not taken the order, and won't begin later. */
 export function isNotTaken(failure: unknown): boolean {
   return failure instanceof NotOrderedError || isRefusal(failure) || isNotSent(failure);
 }
 
-/** An order or a stop to which the machine has given no answer. */
+/** An order or a stop that the machine has not answered. */
 export class UnansweredError extends Error {
   override readonly name = 'UnansweredError';
 
@@ -34,6 +37,6 @@ export class UnansweredError extends Error {
   }
 }
 
-/** What to tell of an order that has failed, where the machine may still take it up. */
+/** The error for an order that has failed: marks those that the machine may still carry out. */
 export const orderFailure = (error: unknown): unknown =>
   isNotTaken(error) ? error : new UnansweredError(error);

@@ -2,7 +2,7 @@ import { maskedJson } from '@/common/masked-json';
 import { UploadState } from '../../contract/photo-transfer';
 import type { DeviceExtBase } from '../base/device-ext-base';
 
-/** A machine's report on the photo of its work area that the phone is to fetch. */
+/** A machine's report about a photo of its work area, which the phone has to fetch. */
 export interface PhotoTransferMessage {
   module?: string;
   event?: UploadState;
@@ -35,7 +35,7 @@ export async function photoTransferAction(ext: DeviceExtBase, message: PhotoTran
   }
 }
 
-/** Keeps the photo as the background of the current canvas. */
+/** Uses the photo as the background of the current canvas. */
 async function takePhoto(ext: DeviceExtBase, bgUrl: string): Promise<void> {
   const showProgress = (percent: number) =>
     ext.handleRouteMessage({

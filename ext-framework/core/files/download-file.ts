@@ -2,7 +2,7 @@ const TIMEOUT_MS = 60_000;
 
 export interface DownloadOptions {
   url: string;
-  /** In percent; silent when the server does not tell the size. */
+  /** In percent. Not called when the server doesn't tell the size. */
   onProgress?: (percent: number) => void;
 }
 

@@ -9,7 +9,7 @@ test('a document is cut short wherever it ends too early, and only then', async 
     expect(await isCut(whole.slice(0, end)), whole.slice(0, end)).toBe(true);
     expect(await isCut(whole.slice(0, end).padEnd(whole.length, '\0'))).toBe(true);
   }
-  // What can't be read for another reason must not be replaced by the usual one.
+  // A document that can't be read for another reason must not be replaced by the default one.
   for (const text of [whole, `\uFEFF${whole}\r\n`, `${whole}\0`, `${whole} #5f3a`, '[{', 'null', 'sealed:x{'])
     expect(await isCut(text), text).toBe(false);
 });

@@ -3,7 +3,7 @@ import { askAgainIfEmpty } from '@/common/timing';
 import type { FileHelper } from '../../contract/file-service';
 import { safeJsonParse } from '../base/safe-json-parse';
 
-/** By these codes machines say that they have no such file. */
+/** The codes by which machines answer that they have no such file. */
 const NO_SUCH_FILE: readonly unknown[] = [404, -7];
 
 export function isMissingFile(failure: unknown, codes = NO_SUCH_FILE): boolean {
@@ -11,7 +11,10 @@ export function isMissingFile(failure: unknown, codes = NO_SUCH_FILE): boolean {
   return codes.includes(code) || (isRecord(data) && codes.includes(data.code));
 }
 
-/** The machine has lost its power while it stored the document. As long as that counted, nobody could calibrate it again. */
+/**
+ * Whether the document is incomplete, because the machine lost its power while it stored it. Such a document counts as
+ * missing: otherwise the machine could never be calibrated again.
+ */
 export async function isCutShort(file: Blob): Promise<boolean> {
   const text = (await file.text()).replace(/^[\s\0]+/, '');
   const marks = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*("|$)/g, '');
@@ -19,13 +22,14 @@ export async function isCutShort(file: Blob): Promise<boolean> {
 }
 
 /**
- * A document of the machine, for who is going to change it and to send it back: another phone may have written to it.
- * Nothing when the machine has no whole one; another that can't be read must not be replaced, and fails.
+ * Reads a document of the machine before it is changed and sent back, as another phone may have changed it. Undefined when
+ * the machine has none, or only an incomplete one. Throws for a document that can't be read for another reason, as it must
+ * not be replaced.
  */
 export async function readForChange(
   download: () => Promise<Blob | undefined>,
 ): Promise<PlainRecord | undefined> {
-  /** False when the machine says that it has none. */
+  /** Answers false when the machine says that it has none. */
   const ask = async () => {
     try {
       const file = await download();
@@ -35,7 +39,7 @@ export async function readForChange(
       throw error;
     }
   };
-  // Of one empty answer the usual document would replace the machine's own.
+  // Asked again if the answer is empty: otherwise the default document would replace the machine's own.
   const file = await askAgainIfEmpty(ask);
   if (!file) return undefined;
   const document: unknown = JSON.parse(await file.text());
@@ -44,8 +48,8 @@ export async function readForChange(
 }
 
 /**
- * The phone's copy of such a document; nothing when that isn't whole. A machine drops its own as soon as a new one comes, and
- * is left without any when the link is lost then.
+ * Reads the phone's copy of such a document. Undefined when it is missing or incomplete. The copy is needed when the
+ * connection is lost while a new document is sent: the machine has deleted the old one by then.
  */
 export async function readCopy(
   files: Pick<FileHelper, 'exists' | 'read2Buffer'>,

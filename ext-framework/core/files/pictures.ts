@@ -1,4 +1,4 @@
-/** The loaded picture at the address. */
+/** Answers the picture when it is loaded. */
 export function loadImage(address: string): Promise<HTMLImageElement> {
   return new Promise((resolve, reject) => {
     const image = new Image();

@@ -5,9 +5,9 @@ import type { ProcessingType, ProcessMode } from '../../contract/processing';
 import type { ProcessingParams } from '../../contract/project-data';
 
 export interface DefaultElementTip {
-  /** Message key; empty when every element has parameters of its own. */
+  /** A message key. Empty when every element has parameters of its own. */
   tips: string;
-  /** The value that was left as it is. */
+  /** The value that is still the default. */
   data: unknown;
 }
 
@@ -15,7 +15,7 @@ const CUT_TIP = 'device.process.before_process_default_data_cut_tips';
 const PRESSURE_TIP = 'device.process.before_process_default_data_pressure_tips';
 const POWER_TIP = 'device.process.before_process_default_data_power_tips';
 
-/** Where the parameter that marks an element as set by the user is not its power. */
+/** Types for which another parameter than the power shows whether the user has set the element. */
 const ownParameters: Partial<Record<ProcessingType, { names: string[]; tips: string }>> = {
   ACTIVE_KNIFE_CUT: { names: ['cutValue'], tips: CUT_TIP },
   ACTIVE_DISC_PRESS: { names: ['cutValue'], tips: CUT_TIP },
@@ -27,7 +27,7 @@ const power = { names: ['power'], tips: POWER_TIP };
 
 const UNCHECKED: readonly string[] = ['BRUSH_PAINTING_BLOCK', 'BRUSH_PAINTING_LINE', 'INK_PRINT'];
 
-/** The first element whose characteristic parameter still has the model's default. */
+/** The first element whose decisive parameter still has the model's default value. */
 export function findDefaultElement(
   elements: readonly ElementGroup[],
   defaults: ElementDefaults,

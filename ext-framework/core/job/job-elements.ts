@@ -6,7 +6,7 @@ const FLAMMABLE_POWER = 90;
 const FLAMMABLE_SPEED = 10;
 const SCANNED_TYPES: readonly string[] = ['FILL_VECTOR_ENGRAVING', 'BITMAP_ENGRAVING'];
 
-/** Whether an element is burnt with so much power at so little speed that it may catch fire. */
+/** Whether an element is burnt with so much power at such a low speed that the material may catch fire. */
 export function isFlammable(elements: readonly Pick<ElementGroup, 'processingParams'>[]): boolean {
   return elements.some(
     ({ processingParams: { power, speed } }) =>
@@ -14,7 +14,7 @@ export function isFlammable(elements: readonly Pick<ElementGroup, 'processingPar
   );
 }
 
-/** A job that is not prepared yet may hold anything, so it counts as laser work. */
+/** An empty job is not prepared yet. It may contain anything, so it counts as laser work. */
 export function hasLaserWork(elements: readonly ElementGroup[]): boolean {
   return (
     elements.length === 0 ||
@@ -24,7 +24,7 @@ export function hasLaserWork(elements: readonly ElementGroup[]): boolean {
   );
 }
 
-/** Whether the head would run past the work area where it gathers speed for an engraving. */
+/** Whether the head would leave the work area where it accelerates for an engraving. */
 export function isOverTravelling(
   elements: readonly ElementGroup[],
   { processDirection, accel }: Pick<ProcessParams, 'processDirection' | 'accel'>,

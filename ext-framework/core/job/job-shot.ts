@@ -5,11 +5,11 @@ type CanvasElements = Record<string, unknown>[];
 
 export interface JobShot {
   canvas: HTMLCanvasElement;
-  /** The PNG as a data address. */
+  /** The PNG as a data URL. */
   picture: string;
 }
 
-/** Draws the displays that are processed; `choose` may leave more of the canvas's elements out. */
+/** Draws the displays that are processed. `choose` may leave out further elements of the canvas. */
 export async function shootJob(
   { canvasManager, currentDeviceData: { displays } }: ProjectDataSource,
   choose: (elements: CanvasElements) => CanvasElements,
@@ -19,14 +19,14 @@ export async function shootJob(
     vectorScaleNum: 30,
     imageData: false,
     path: false,
-    // Only ids are asked for: looking for the borders of ten photos takes seconds, and the memory of all their pixels.
+    // Only the ids are needed. Trimming would take seconds for ten photos, and the memory for all their pixels.
     trimImage: false,
     excludeHidden: true,
   });
   const chosen = choose(elements) as unknown as PartElement[];
   const displayIds = chosen.flatMap((element) => {
     const { id, rootComponentId } = element;
-    // The parts of a component are drawn with it.
+    // A component is drawn as a whole, with its parts.
     return processingOf(element, displays)?.processIgnore === false ? String(rootComponentId || id) : [];
   });
   const shot = await canvasManager.currentCanvas.getSpecifiedDisplaysShotById({ displayIds, scaleNum });

@@ -9,7 +9,7 @@ export interface PreviewShotOptions {
   fileName?: string;
 }
 
-/** Saves a picture of the job beside its files. */
+/** Saves a picture of the job next to its files. */
 export async function takePreviewShot(
   ext: DeviceExtBase,
   { scale, fileName }: PreviewShotOptions,

@@ -8,13 +8,13 @@ interface ReportingExt {
   readonly measuring?: boolean;
   /** The job that a laser last reported. */
   readonly realtimeTaskId?: string;
-  /** Its laser began to get warm while it had no job. */
+  /** The laser has begun to warm up while it had no job. */
   readonly isWarmingAhead?: boolean;
 }
 
 /**
- * The machine state behind a status word of the device. Models without a table report machine states; a word
- * that a model's table lacks has no translation.
+ * The machine state that the device's status word means. Models without a table report machine states. Undefined for a word
+ * that the model's table doesn't have.
  */
 export function mapProcessingState(ext: Pick<ReportingExt, 'config'>, status?: string): string | undefined {
   const states = ext.config?.process?.processingStateMap ?? {};
@@ -26,7 +26,7 @@ export function currentProcessingState(ext: ReportingExt): string | undefined {
   return mapProcessingState(ext, ext.deviceInfo.currentStatus);
 }
 
-/** A laser may also get warm ahead of its job, which would be refused if it counted as at work. */
+/** A laser may also warm up before it gets a job. If it counted as busy then, that job would be refused. */
 export const warmsWithoutJob = (ext: ReportingExt): boolean =>
   currentProcessingState(ext) === 'HEAT_STARTED' && ext.isWarmingAhead === true && !ext.realtimeTaskId;
 
@@ -34,15 +34,15 @@ export function isProcessingState(ext: ReportingExt): boolean {
   return !ext.measuring && !warmsWithoutJob(ext) && jobStages.includes(currentProcessingState(ext) ?? '');
 }
 
-/** No hand belongs into the machine now. */
+/** The user must not reach into the machine now. */
 export const isMovingByState = (ext: ReportingExt): boolean =>
   movingStages.includes(currentProcessingState(ext) ?? '');
 
-/** Its job has begun, whichever phone's it is: a move or a light would spoil it. */
+/** A job of any phone has begun. A move or a change of the light would spoil it. */
 export const isAtWork = (ext: ReportingExt): boolean =>
   isProcessingState(ext) && currentProcessingState(ext) !== 'BEFORE_START';
 
-/** Framing is reported by its own name on every model. */
+/** Every model reports framing by the same name. */
 export function isFramingState({ deviceInfo }: ReportingExt): boolean {
   return Boolean(deviceInfo.connected) && FRAMING_STATES.includes(deviceInfo.currentStatus ?? '');
 }

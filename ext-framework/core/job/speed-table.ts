@@ -4,7 +4,7 @@ import type { ProcessingType, ProcessMode } from '../../contract/processing';
 export interface SpeedQuery {
   mode?: ProcessMode;
   rotaryAttachmentType?: string;
-  /** Of the turned piece, in millimetres; null until the user has told it. */
+  /** The diameter of the turned piece, in millimetres. Null until the user has entered it. */
   diameter?: number | null;
 }
 
@@ -12,19 +12,19 @@ export interface SpeedElement {
   processingType: ProcessingType;
 }
 
-/** Open where nothing is known. */
+/** A missing value means no known limit. */
 export interface SpeedScope {
   min?: number;
   max?: number;
 }
 
-/** In mm/s: how fast a piece may turn on rollers, and how fast when it is clamped. */
+/** In mm/s: the highest speed for a piece on rollers, and for one that is clamped. */
 const MAX_ROLLER_SPEED = 25;
 const MAX_CATCH_SPEED = 120;
-/** From this diameter on a clamped piece takes the full speed. */
+/** From this diameter on, a clamped piece can be turned at full speed. */
 const FULL_SPEED_DIAMETER = 32;
 
-/** The range for the element's type, preferably for the attachment in use and the power of the device. */
+/** The range for the element's type. Ranges for the attachment in use and for the power of the device are preferred. */
 export function findSpeedRange(
   table: NonNullable<ExtDefinition['deviceMetaData']>['speed'] = {},
   { mode, rotaryAttachmentType }: SpeedQuery,

@@ -1,4 +1,4 @@
 import { formatTime } from '@/common/local-time';
 
-/** Now, as the records of used devices write it. */
+/** The present time in the format of the records of used devices. */
 export const usedDeviceTime = () => formatTime(new Date(), 'YYYY_MM_DD_HH_mm_ss');

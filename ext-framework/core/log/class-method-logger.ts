@@ -6,8 +6,8 @@ type Class = { readonly name: string; readonly prototype: object };
 const traced = new WeakSet<object>();
 
 /**
- * Logs every call of the class's own methods while "enableClassLogger" is "true" in the page's storage; it is
- * looked at once, when the class is loaded.
+ * Logs every call of the class's own methods if "enableClassLogger" is "true" in the page's storage. That is read once, when
+ * the class is loaded.
  */
 export function classMethodLogger({
   className,

@@ -13,7 +13,7 @@ const at =
     }
   };
 
-/** For code without an extension at hand: writes to the console and, cut to size, to the phone's disk log. */
+/** For code without an extension. Writes to the console and, shortened, to the phone's log file. */
 export const extLogger: Logger = {
   log: at('log'),
   info: at('info'),
@@ -22,7 +22,7 @@ export const extLogger: Logger = {
   debug: at('debug'),
 };
 
-/** An error that does not begin with a text is written alone. */
+/** If an error doesn't begin with a text, only its first value is written. */
 function buildNativeLogPayload(values: unknown[], level: LogLevel): unknown {
   const [first] = values;
   if (level !== 'error' || typeof first === 'string') return sanitizeLogPayload(values);

@@ -2,13 +2,13 @@ const MAX_ITEMS = 10;
 
 const tagOf = (value: unknown) => Object.prototype.toString.call(value).slice(8, -1);
 
-/** Records, lists and plain values; no maps, dates, buffers or functions. */
+/** True for records, lists and plain values, but not for maps, dates, buffers or functions. */
 export function isLoggableValue(value: unknown): boolean {
   if (value === null || (typeof value !== 'object' && typeof value !== 'function')) return true;
   return ['Object', 'Array'].includes(tagOf(value));
 }
 
-/** A copy cut to a size that the disk log can take. Fails for a value that refers back to itself. */
+/** A shortened copy that the log file can take. Throws for a value that contains itself. */
 export function sanitizeLogPayload(value: unknown): unknown {
   return trim(value, []);
 }

@@ -4,14 +4,14 @@ type Properties = Record<string, unknown>;
 
 const trackAs = (name: string) => (properties: Properties) => hostPage.sensors?.track(name, properties);
 
-// Events that are frequent, and therefore stay out of the console.
+// These events are frequent, so they aren't written to the console.
 
 export const trackToast = trackAs('toast');
 export const trackAccessoryConnect = trackAs('connectAccessories');
 export const trackSelfCheck = trackAs('deviceSelfCheck');
 export const trackProcessingResult = trackAs('processingResult');
 
-/** Properties that go with every later event. */
+/** Sets properties that are sent with every later event. */
 export function registerTrackPage(properties: Properties): void {
   hostPage.sensors?.registerPage?.(properties);
 }

@@ -5,7 +5,7 @@ import flameAlarm from './flame-alarm.svg?inline';
 
 type Alarm = Pick<DeviceException, 'msg' | 'code' | 'faqUrl' | 'img'>;
 
-/** Sends its event to the main view when it is pressed. */
+/** A button that sends its event to the main view. */
 export interface AlarmButton {
   title: string;
   event: { name?: string; payload: string };

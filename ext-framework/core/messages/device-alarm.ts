@@ -3,7 +3,7 @@ import type { DeviceException } from '../../contract/device-exception';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { AlarmLevel, DeviceAlarm } from '../../contract/ext-messages';
 
-/** Devices spell the level in several ways; one that is not known counts as an error. */
+/** Devices spell the level in several ways. Unknown ones count as errors. */
 export function toAlarmLevel(level: unknown): AlarmLevel {
   switch (String(level).toLowerCase()) {
     case 'warnning':
@@ -16,7 +16,7 @@ export function toAlarmLevel(level: unknown): AlarmLevel {
   }
 }
 
-/** An alarm's text may name several, one on each line. */
+/** The text of an alarm may have several message keys, one on each line. */
 export function translateLines(text: string, t: Translate): string {
   return text
     .split('\n')
@@ -29,7 +29,7 @@ interface NamedDevice {
   readonly shownName?: string;
 }
 
-/** Which device a message tells of. */
+/** The device that a message is about. */
 export function nameOf({ deviceInfo, shownName }: NamedDevice): Pick<DeviceAlarm, 'deviceId' | 'deviceName'> {
   return {
     deviceId: String(deviceInfo.id || deviceInfo.deviceId || ''),
@@ -44,7 +44,7 @@ export function toDeviceAlarm(
 ): DeviceAlarm {
   const { formatMsg: t } = ext;
   const { useNativeI18n = false } = error;
-  // Native screens with texts of their own want the names.
+  // Native screens with texts of their own need the message keys.
   const textOf = (field: 'title' | 'content') => {
     const own = error[field];
     if (own) return useNativeI18n ? own : translateLines(own, t);

@@ -10,7 +10,7 @@ export const errorHelpTemplate = `
 </div>`;
 
 export interface ErrorHelp {
-  /** Translated text, which may hold markup of its own. */
+  /** The translated text, which may contain markup. */
   content?: string;
   /** The line with the error's code. */
   code?: string;
@@ -20,7 +20,7 @@ export interface ErrorHelp {
   base64?: string;
 }
 
-/** Fills the template. Code and addresses come from devices and settings, so they are made harmless. */
+/** Fills in the template. Codes and addresses come from devices and settings, so they are escaped. */
 export function errorHelpHtml({
   content = '',
   code = '',
@@ -33,14 +33,14 @@ export function errorHelpHtml({
     content,
     code: escapeHtml(code),
     url: escapeHtml(link),
-    // A tap on a link without address would load the page anew.
+    // Without an address the link is left out, as a tap on it would reload the page.
     helpText: link && helpText,
     base64: escapeHtml(base64),
   };
   return errorHelpTemplate.replace(/\{(\w+)\}/g, (_, name: string) => values[name] ?? '');
 }
 
-/** Addresses without a scheme are fine; of the schemes only the web's own. */
+/** Addresses without a scheme are allowed, and otherwise only those of the web. */
 function isWebAddress(url: string): boolean {
   // Browsers skip blanks and control characters in a scheme, so it is judged without them.
   // biome-ignore lint/suspicious/noControlCharactersInRegex: see above

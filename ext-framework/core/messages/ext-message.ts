@@ -2,7 +2,7 @@ import type { Logger } from '@/common/log';
 import type { Ext } from '../../contract/ext';
 import type { ExtMessage, ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
 
-/** Sends one message to the native screens, by way of the host. */
+/** Sends a message to the native screens, through the host. */
 export function emitExtMsg<T extends ExtMessageType>(
   ext: Pick<Ext, 'id' | 'emit'>,
   logger: Pick<Logger, 'log'>,

@@ -43,7 +43,7 @@ test('warnings and notices of another device than the current one say whose they
   const told = vi.spyOn(ext, 'emitExtMsg');
   const shown = vi.spyOn(ext.ui, 'showGlobalMessage');
   warnOnAllScreens(ext, 'lid');
-  // It may be another one by the time that somebody reads the page.
+  // Until the user looks at the page again, another machine may be the current one.
   vi.stubGlobal('document', { hidden: true });
   warnOnAllScreens(ext, 'lid');
   vi.unstubAllGlobals();

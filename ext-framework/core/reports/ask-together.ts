@@ -6,19 +6,22 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 type AskedExt = Pick<DeviceExtBase, 'device' | 'off' | 'on' | 'updateDeviceInfo'>;
 
 let lastQuestion = 0;
-/** That whose answer is being taken right now. What the machine reports is newer than every question. */
+/**
+ * The question whose answer is being stored right now. Infinite for reports of the machine, which are newer than every
+ * question.
+ */
 let answeredQuestion = Number.POSITIVE_INFINITY;
 
 interface Heard<T> {
   answer: T;
   question: number;
-  /** Brings fields of the answer up to date. */
+  /** Replaces fields of the answer that were reported meanwhile. */
   renew<F extends object>(fields: F): F;
 }
 
 /**
- * For several questions whose answers count together: what is told of the machine until the last one has come, such as
- * an opened lid, is newer than the first.
+ * For several questions whose answers count together. Whatever the machine reports before the last answer, such as an opened
+ * lid, is newer than the first answers.
  */
 export async function hearWhileAsking<T>(
   ext: Pick<AskedExt, 'off' | 'on'>,
@@ -27,7 +30,7 @@ export async function hearWhileAsking<T>(
   const news: DeviceInfo = {};
   const question = ++lastQuestion;
   const listen = (...[, told]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
-    // The late answer to an older question is no news.
+    // Late answers to older questions don't count as news.
     if (answeredQuestion >= question) Object.assign(news, told);
   };
   ext.on('UPDATE_DEVICE_INFO', listen);
@@ -48,17 +51,20 @@ function takeAnswer(ext: Pick<AskedExt, 'updateDeviceInfo'>, info: object, quest
   }
 }
 
-/** For what is no news to who asks at this moment: a failed question, or a report of a part of the field. */
+/**
+ * Stores fields that must not replace the answers to running questions: after a failed question, or for a report about only
+ * a part of the field.
+ */
 export function updateMeanwhile(ext: Pick<AskedExt, 'updateDeviceInfo'>, fields: object): void {
   takeAnswer(ext, fields, 0);
 }
 
-/** Keeps what the machine answers, as far as it is still true. */
+/** Stores the machine's answer, except for fields that were reported meanwhile. */
 export async function askTogether<T extends object>(ext: AskedExt, ask: () => Promise<T>): Promise<T> {
   const { device } = ext;
   const { answer, question, renew } = await hearWhileAsking(ext, ask);
   const info = renew(answer);
-  // What a connection answers after its end would pass for the state of the next one.
+  // An answer that arrives after its connection has ended must not count as the state of the next one.
   if (ext.device !== device) return info;
   takeAnswer(ext, info, question);
   return info;

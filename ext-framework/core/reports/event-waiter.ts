@@ -1,7 +1,7 @@
 import { TimeoutError } from '@/common/timing';
 import { ReportWait, type ReportWaitOptions } from './report-wait';
 
-/** What comes with an event that an extension emits under the name of a report. */
+/** The payload of an event that an extension emits for a report of its machine. */
 export interface ReportPayload {
   info?: unknown;
 }
@@ -9,7 +9,7 @@ export interface ReportPayload {
 /** Not every event brings a report's payload. */
 type Listener = (payload?: unknown) => void;
 
-/** An extension: its model declares the events. */
+/** An extension. Its model declares the events. */
 interface EventSource<N extends string> {
   on(name: N, listener: Listener): unknown;
   off(name: N, listener: Listener): unknown;
@@ -28,11 +28,11 @@ export interface EventWait<N extends string = string> extends EventWaitOptions {
 
 export interface EventWaiter {
   promise: Promise<ReportPayload>;
-  /** Ends the wait; the promise stays open. */
+  /** Ends the wait. The promise is never settled then. */
   clear(): void;
 }
 
-/** Waits for the machine to report the event. */
+/** Waits until the machine reports the event. */
 export function waitEvent<N extends string>(
   source: EventSource<NoInfer<N>>,
   name: N,
@@ -48,7 +48,7 @@ export function waitEvent<N extends string>(
   return listen(source, name, wait, wait.take);
 }
 
-/** Fails when the event comes. */
+/** Rejects when the event comes. */
 export function waitEventReject<N extends string>(source: EventSource<NoInfer<N>>, name: N): EventWaiter {
   const wait = new ReportWait<ReportPayload>();
   const message = `reject for event ${name}`;
@@ -68,7 +68,7 @@ function listen<N extends string>(
 }
 
 /**
- * Runs the action and waits for the first of the events that confirm it. With none to wait for, the action's end
+ * Runs the action and waits for the first of the events that confirm it. Without confirming events the end of the action
  * counts, unless one of the others comes first.
  */
 export async function doUntilEvents<N extends string>(

@@ -3,10 +3,10 @@ import { type DeviceReport, findReportHandler } from './report-map';
 import type { ReportingExt } from './reporting-ext';
 import { noteTask, parseStatusControllerModule, parseWorkResultModule } from './work-reports';
 
-/** Takes one report of the LAN channel in. What it raises is shown to the user. */
+/** Handles a report of the LAN channel. Alarms are shown to the user. */
 export function parseLanReport(ext: ReportingExt, report: DeviceReport): void {
   const { level, module = '', type, info } = report;
-  // The result of a job follows its end.
+  // The result of a job comes after its end, so it doesn't name the running task.
   if (module !== 'WORK_RESULT') noteTask(ext, report);
   ext.logInfo('socket 信息', level, module, type, info);
   if (module === 'STATUS_CONTROLLER') parseStatusControllerModule(ext, report);
@@ -15,7 +15,7 @@ export function parseLanReport(ext: ReportingExt, report: DeviceReport): void {
   handleSocketInfo(ext, report);
 }
 
-/** What a machine reports through the cloud, under the topic `url`. */
+/** A machine's report through the cloud. `url` is its topic. */
 export interface CloudMessage {
   url?: string;
   data?: DeviceReport;
@@ -28,7 +28,7 @@ export function parseCloudMessage(ext: ReportingExt, { url = '', data = {} }: Cl
   ext.emitDeviceInfoUpdate();
 }
 
-/** Runs the model's handler for the report; alarms that are only read again are not raised. */
+/** Runs the model's handler for the report. `shouldRaise` is false for alarms that are only read again. */
 export function handleSocketInfo(ext: ReportingExt, report: DeviceReport, shouldRaise = true): void {
   const alarm = findReportHandler(ext.config.socketInfo, report)?.(ext as never, report);
   if (alarm && shouldRaise) ext.onReceiveError(alarm);

@@ -4,23 +4,26 @@ import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { askTogether } from './ask-together';
 
-/** How long a job waits to hear of them. */
+/** How long a job waits for the settings. */
 const ANSWER_MS = 2000;
 
 type RenewedExt = Pick<DeviceExtBase, 'device' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'>;
 
-/** Jobs are made and judged by the settings. Another phone may have changed them, of which a machine need not tell. */
+/**
+ * Reads the machine's settings, on which the programs and checks of a job depend. Another phone may have changed them, and
+ * the machine may not report that.
+ */
 export async function renewSettings(
   ext: RenewedExt,
   ask: () => Promise<DeviceInfo | undefined>,
 ): Promise<void> {
   try {
     const renewed = askTogether(ext, async () => {
-      // That of its job comes with the reports.
+      // The task id is left out, as the reports keep it up to date.
       const { taskId: _, ...settings } = (await askTwice(ask)) ?? {};
       return settings;
     });
-    // A late answer still counts: without it an alarm that is off may be shown as on.
+    // A later answer is still stored. Otherwise an alarm that is off could be shown as on.
     await withTimeout(renewed, ANSWER_MS);
   } catch (error) {
     ext.logError('renewSettings', failureText(error));

@@ -1,7 +1,7 @@
 import { ownEntry } from '@/common/records';
 import type { DeviceException } from '../../contract/device-exception';
 
-/** What a device says by itself. */
+/** A message that a device sends by itself. */
 export interface DeviceReport {
   level?: string;
   module?: string;
@@ -9,15 +9,15 @@ export interface DeviceReport {
   info?: unknown;
 }
 
-/** Takes the report in, and answers the alarm that it raises, if any. */
+/** Handles the report, and answers the alarm that it raises, if any. */
 export type ReportHandler<E> = (ext: E, report: DeviceReport) => DeviceException | undefined;
 
-/** By level, module and type; a handler in place of the types serves all of them. */
+/** By level, module and type. A handler in place of the types is used for all of them. */
 export type ReportMap<E> = Readonly<
   Record<string, Readonly<Record<string, ReportHandler<E> | Readonly<Record<string, ReportHandler<E>>>>>>
 >;
 
-/** The names come from the device: what it makes up has no handler. */
+/** The names come from the device, so only own entries of the map count. */
 export function findReportHandler<E>(
   map: ReportMap<E>,
   { level = '', module = '', type = '' }: DeviceReport,

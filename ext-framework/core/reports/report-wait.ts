@@ -1,29 +1,29 @@
 import { startLimit, TimeoutError } from '@/common/timing';
 
-/** Reports get lost, so the machine is also asked. */
+/** A question to the machine during the wait, as reports may get lost. */
 export interface MachineQuestion<R> {
-  /** So many ms after the start of the wait. */
+  /** The times of the question, in ms after the start of the wait. */
   readonly at: readonly number[];
-  /** An answer of nothing lets the wait go on. */
+  /** Undefined lets the wait go on. */
   ask(): Promise<R | undefined>;
 }
 
 export interface ReportWaitOptions<R> {
-  /** Reports for which it is false are passed over. */
+  /** Reports for which this is false are ignored. */
   condition?(report: R): boolean;
-  /** In ms. Without one, somebody has to end the wait. */
+  /** In ms. Without a limit, the caller has to end the wait. */
   limit?: number;
-  /** How the wait ends when its time is over; it fails by what this throws. A report that still comes counts. */
+  /** Gives the result when the time is over. If it throws, the wait fails. While it runs, a report still counts. */
   atLimit?(): R | Promise<R>;
   signal?: AbortSignal;
-  /** What the wait fails with once the signal is aborted: by default the signal's reason. */
+  /** The error for an aborted signal. By default the signal's reason. */
   abortError?(reason: unknown): unknown;
   question?: MachineQuestion<R>;
-  /** Answers what stops the timer. */
+  /** Starts a timer, and answers a function that stops it. */
   startTimer?(ms: number, run: () => void): () => void;
 }
 
-/** Somebody waits for a machine's report. The first end counts. */
+/** A wait for a report of the machine. Whatever ends it first counts. */
 export class ReportWait<R> {
   readonly outcome: Promise<R>;
   isOver = false;
@@ -36,13 +36,13 @@ export class ReportWait<R> {
       this.resolve = resolve;
       this.reject = reject;
     });
-    // It may fail before anybody listens.
+    // The wait may fail before anybody listens, which must not count as unhandled.
     this.outcome.catch(() => undefined);
     this.follow(options.signal);
     if (!this.isOver) this.startTimers();
   }
 
-  /** Runs once the wait has ended, before anybody hears of it. */
+  /** Runs when the wait has ended, before its result is known to others. */
   onOver(cleanUp: () => void): void {
     if (this.isOver) cleanUp();
     else this.cleanups.push(cleanUp);
@@ -67,13 +67,13 @@ export class ReportWait<R> {
     });
   }
 
-  /** A machine that doesn't answer may still report. */
+  /** If the machine doesn't answer, its report may still come. */
   private async ask(question: MachineQuestion<R>): Promise<void> {
     const report = await question.ask().catch(() => undefined);
     if (report !== undefined) this.end(report);
   }
 
-  /** A report has come. Answers whether it is the one that is waited for. */
+  /** To be called for each report. Answers whether it is the expected one. */
   take = (report: R): boolean => {
     if (this.isOver || this.options.condition?.(report) === false) return false;
     this.end(report);
@@ -88,7 +88,7 @@ export class ReportWait<R> {
     if (this.leave()) this.reject(reason);
   };
 
-  /** Nobody waits any more, and the outcome stays open. Answers whether somebody did. */
+  /** Ends the wait without a result. Answers whether it was still running. */
   leave(): boolean {
     if (this.isOver) return false;
     this.isOver = true;

@@ -6,28 +6,28 @@ import type { DeviceReport, ReportMap } from './report-map';
 type StateTable = Readonly<Record<string, MachineState | undefined>>;
 type ReportTaker<E> = (ext: E, report: DeviceReport) => void;
 
-/** What a model's record says of the reports of its machines. */
+/** The parts of a model's definition that say what the reports of its machines mean. */
 export interface ReportTables<E> {
   /** What each report changes, and the alarm that it raises. */
   readonly socketInfo: ReportMap<E>;
-  /** The state that follows a report of the machine's work. Each is emitted as an event of its name. */
+  /** The state after each report about the machine's work. An event of the same name is emitted. */
   readonly workEvents: StateTable;
-  /** The state by the mode that the machine is in. */
+  /** The state for each mode that the machine reports. */
   readonly workModes: StateTable;
-  /** What belongs to a module whatever the level. */
+  /** Handlers for all reports of a module, whatever their level. */
   readonly moduleReports?: Readonly<Record<string, ReportTaker<E>>>;
-  /** What comes through the cloud, by its topic. */
+  /** Handlers for messages through the cloud, by their topic. */
   readonly cloudTopics?: Readonly<Record<string, ReportTaker<E>>>;
 }
 
 /** An extension whose state follows the reports of its machine. */
 export interface ReportingExt extends DeviceExtBase {
   readonly config: ExtDefinition<never> & ReportTables<never>;
-  /** How often the machine has told what it is at. */
+  /** Counts the reports about the machine's state. */
   statusReports: number;
-  /** Its laser began to get warm while it had no job. */
+  /** The laser has begun to warm up while it had no job. */
   isWarmingAhead: boolean;
-  /** The job that the machine last reported; only a text is an id. */
+  /** The id of the job that the machine last reported. Values that are no text are ignored. */
   get realtimeTaskId(): string;
   set realtimeTaskId(taskId: unknown);
   readonly delivery: {

@@ -1,6 +1,6 @@
 import { ReportWait } from './report-wait';
 
-/** The user has ended what he waited for, which is no failure of the machine: callers tell them apart by the mark. */
+/** The user has cancelled what he waited for. Callers recognise this by the mark, as it is no failure of the machine. */
 export class DeviceCancellation extends Error {
   override readonly name: string = 'DeviceCancellation';
   readonly isDeviceCancellation = true;
@@ -16,12 +16,12 @@ interface TopicWait<Topic extends string, Data> {
   readonly wait: ReportWait<Data>;
 }
 
-/** A machine that tells when its link is lost. */
+/** A machine that emits an event when its connection is lost. */
 interface LinkedMachine {
   on(name: 'disconnect', listener: () => void): unknown;
 }
 
-/** Who waits for the reports of one machine, by their topics. */
+/** The waits for reports of one machine, by their topics. */
 export class TopicWaits<Topic extends string, Data> {
   private waiting: TopicWait<Topic, Data>[] = [];
 
@@ -29,7 +29,7 @@ export class TopicWaits<Topic extends string, Data> {
     machine?.on('disconnect', () => this.failAll('device not connected'));
   }
 
-  /** Resolves with the next report of the topic. Belongs ahead of the order that the report answers. */
+  /** Resolves with the next report of the topic. To be called before the order that causes the report. */
   waitForSocketEvent(topic: Topic, ms: number, signal?: AbortSignal): Promise<Data> {
     const wait = new ReportWait<Data>({
       limit: ms,
@@ -43,12 +43,12 @@ export class TopicWaits<Topic extends string, Data> {
     return wait.outcome;
   }
 
-  /** One report ends one wait, the oldest. False when nobody waits. */
+  /** A report ends only the oldest wait for its topic. False when there is none. */
   serve(topic: Topic, data: Data): boolean {
     return this.waiting.some((known) => known.topic === topic && known.wait.take(data));
   }
 
-  /** Nothing that was begun is reported any more, but under the topics that are kept. */
+  /** After this, no reports come for work that has begun, except under the topics in `kept`. */
   failAll(reason: string, kept: readonly Topic[] = []): void {
     for (const { topic, wait } of this.waiting) if (!kept.includes(topic)) wait.fail(new Error(reason));
   }

@@ -8,7 +8,7 @@ import type { DeviceReport } from './report-map';
 import type { ReportingExt } from './reporting-ext';
 
 const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
-/** Behind these somebody may reach into the machine. */
+/** After these reports somebody may reach into the machine. */
 const HALTS = [...ENDS, 'WORK_PAUSED'];
 
 const taskOf = (info: unknown) =>
@@ -17,8 +17,8 @@ const taskOf = (info: unknown) =>
 type DoubtingExt = Pick<DeviceExtBase, 'config' | 'deviceInfo' | 'emit'>;
 
 /**
- * Whether a job that has ended or paused is not the one at work: told late or once more, that would pass for that one's. The
- * machine is asked instead.
+ * Whether an end or a pause was reported for another job than the running one. Reports may be late or repeated, and must not
+ * be taken for the running job's. The machine is asked for its state instead.
  */
 export function isHaltOfFormer(ext: DoubtingExt & Pick<ReportingExt, 'delivery'>, taskId: string): boolean {
   const isFormer = isProcessingState(ext) && ext.delivery.jobs.isFormer(taskId);
@@ -31,14 +31,14 @@ export const tellsHaltOfFormer = (
   { type = '', info }: DeviceReport,
 ): boolean => HALTS.includes(type) && isHaltOfFormer(ext, taskOf(info));
 
-/** A report of the machine's work names its task. An end says nothing of what the machine is at since. */
+/** Reports about the work name the task. Not so an end: the machine may work on something else by now. */
 export function noteTask(ext: ReportingExt, report: DeviceReport): void {
   const { type = '', info } = report;
   if (!isRecord(info) || !('taskId' in info) || ENDS.includes(type) || tellsHaltOfFormer(ext, report)) return;
   ext.realtimeTaskId = info.taskId;
 }
 
-/** Whatever follows the state sees the new one and whether it is a job at the same time. */
+/** Listeners get the new state together with whether it is a job. */
 function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
   ext.statusReports++;
   ext.isWarmingAhead = currentStatus === 'HEAT_STARTED' && !isProcessingState(ext);
@@ -46,7 +46,7 @@ function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
   ext.updateDeviceInfo({ isInProcessing: ext.isInProcessing });
 }
 
-/** The machine tells what it is at. */
+/** Handles a report about what the machine is doing. */
 export function parseStatusControllerModule(ext: ReportingExt, report: DeviceReport): void {
   const { type = '', info } = report;
   if (Object.hasOwn(ext.config.workEvents, type)) emitReport(ext, type, { info });
@@ -56,7 +56,7 @@ export function parseStatusControllerModule(ext: ReportingExt, report: DeviceRep
   }
   if (ENDS.includes(type)) {
     ext.realtimeTaskId = '';
-    // One that has failed leaves the machine idle, as a rest does.
+    // After a failed job the machine is idle, as between two steps. So the job has to be ended here.
     ext.delivery.leaveJob();
   }
   const status = statusAfter(ext, type, info);
@@ -65,13 +65,13 @@ export function parseStatusControllerModule(ext: ReportingExt, report: DeviceRep
   else doubtRest(ext, report);
 }
 
-/** A job may end without another word, so the machine is asked what it is at. */
+/** A job may end without a report, so the machine is asked what it is doing. */
 export function doubtRest(ext: DoubtingExt, { type, info }: DeviceReport): void {
   if (type !== 'MODE_CHANGE' || !isRecord(info)) return;
   const stage = currentProcessingState(ext) ?? '';
-  // Its end may be reported just behind that, and says whether it is finished or cancelled.
+  // The report of the end may follow right away. It tells whether the job is finished or cancelled.
   if (info.mode === 'P_WORK_DONE' && jobStages.includes(stage)) ext.emit('STATE_DOUBTED', STEP_REST_MS);
-  // It may only rest between two steps, or in a pause.
+  // The machine may only rest between two steps, or during a pause.
   if (info.mode === 'P_IDLE' && burningStages.includes(stage)) ext.emit('STATE_DOUBTED', LONGEST_REST_MS);
 }
 
@@ -84,26 +84,26 @@ function emitReport(ext: ReportingExt, type: string, payload: ReportPayload): vo
 function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineState | undefined {
   if (type === 'MODE_CHANGE') return statusOfMode(ext, String((isRecord(info) && info.mode) || ''));
   if (info === 'framing') return type === 'WORK_STARTED' ? 'FRAME_WORKING' : 'IDLE';
-  // A focus that is ended behind the back of a job or frame says nothing about it.
+  // The end of a focus measurement or of heating, during a job or a frame, doesn't mean the end of that work.
   const isAtWork = isProcessingState(ext) || isFramingState(ext);
   if (isAtWork && /^(FOCUS|MEASURE|HEAT)_(STOPED|FINISHED)$/.test(type)) return undefined;
-  // Nor does the end of the heating about the end of its job.
+  // The end of the heating doesn't mean the end of the job either.
   if (type === 'HEAT_STOPED' && ext.deviceInfo.currentStatus !== 'HEAT_STARTED') return undefined;
   return ownEntry(ext.config.workEvents, type);
 }
 
-/** What a machine is at without a job: nothing else tells that it is over. */
+/** States without a job. The machine doesn't report their end, except by being idle. */
 const PASSING: readonly unknown[] = [
   ...['DISCONNECT', 'SLEEP', 'UPGRADE', 'error'],
   ...['AUTOFOCUS', 'MEASURE', 'HEAT_STOPED'],
 ];
 
-/** Between the steps of a job the machine reports itself idle. A job whose id is known ends by its own report. */
+/** Between the steps of a job the machine reports that it is idle. So a job with a known id only ends by its own report. */
 function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined {
   const { currentStatus } = ext.deviceInfo;
   if (mode !== 'P_IDLE') {
     const state = ownEntry(ext.config.workModes, mode);
-    // Its mode tells neither a frame from a job, nor a cancelled one from one that is finished.
+    // The mode doesn't show whether it is a frame or a job, nor whether a job was cancelled or finished.
     if (isFramingState(ext) && jobStages.includes(state ?? '')) return undefined;
     const isToldOtherwise =
       currentStatus === 'CANCEL_PROCESS' || (ext.realtimeTaskId !== '' && isProcessingState(ext));
@@ -113,7 +113,7 @@ function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined
   return PASSING.includes(currentStatus) || isJobOver ? 'IDLE' : undefined;
 }
 
-/** Makes good for a report of the end that did not arrive. */
+/** Ends a job whose end was not reported. */
 export function parseWorkResultModule(ext: ReportingExt, { type, info }: DeviceReport): void {
   if (type !== 'WORK_FINISHED' || !isProcessingState(ext) || !isRecord(info)) return;
   const taskId = typeof info.taskId === 'string' ? info.taskId.trim() : '';

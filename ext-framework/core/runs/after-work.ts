@@ -3,8 +3,8 @@ import { STEP_REST_MS } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../base/device-ext-base';
 
 /**
- * Calls back once the machine has ended its work, whichever phone's that is, unless the link is lost meanwhile: the next
- * connection asks by itself. It may only have rested between two steps, and be at work again.
+ * Calls back when the machine has ended its work, of whichever phone. Not after a lost connection, as the next one asks
+ * anyway. The machine may only rest between two steps, so the caller has to check again.
  */
 export function afterWork(ext: DeviceExtBase, then: () => void, isAtWork = () => ext.isInProcessing): void {
   const { device } = ext;
@@ -13,7 +13,7 @@ export function afterWork(ext: DeviceExtBase, then: () => void, isAtWork = () =>
     (isOver) => {
       if (!isOver) return;
       stop();
-      // Another phone's calibration first puts back by itself what it has changed.
+      // Leaves another phone's calibration time to restore what it has changed.
       setTimeout(() => ext.connected && ext.device === device && then(), STEP_REST_MS);
     },
   );

@@ -1,31 +1,37 @@
 /**
- * A state of a machine that a run changes for its own time, such as its mode, a light or an alarm. The line of machines
- * describes each once, so that it can also be given back by an app that was started anew.
+ * A state of a machine that a run changes for its own duration, such as a mode, a light or an alarm. The line of machines
+ * describes each state once, so that it can also be restored after a restart of the app.
  */
 export interface Borrowed<T = unknown> {
   readonly name: string;
-  /** What to give back: read from the machine, or its state at rest. */
+  /** The value to restore: read from the machine, or its value at rest. */
   former(): T | Promise<T>;
-  /** Fails when the machine refuses. */
+  /** Throws when the machine refuses. */
   write(value: T): Promise<unknown>;
   /**
-   * What the machine has now; nothing when it does not tell. What somebody has changed since the run set it is not
-   * given back.
+   * The present value, or undefined when the machine doesn't tell. If somebody has changed the value during the run, it
+   * isn't restored.
    */
   current?(): T | undefined | Promise<T | undefined>;
-  /** A setting: right behind a change the machine may still tell what it had before. To write it once more does no harm. */
+  /** For settings: right after a change the machine may still report the former value. Writing it once more does no harm. */
   readonly isToldLate?: boolean;
-  /** Given back whatever the machine is at, and whether or not it answers questions. */
+  /** Restored whatever the machine is doing, and even if it doesn't answer questions. */
   readonly isUrgent?: boolean;
-  /** Nobody should be near the machine as it is then: the app connects it by itself to give it back. */
+  /**
+   * In this state the machine is dangerous for people near it. So the app connects to the machine by itself to restore it.
+   */
   readonly isDangerous?: boolean;
-  /** Whether the machine is at something that must not lose the state under its hands; by default that is its job. */
+  /** Whether the machine does something now for which it needs the state. By default that is a job. */
   isNeeded?(): boolean;
-  /** One job is made with one value: under what needs the state, not even the end of its run changes it. */
+  /**
+   * The value must not change during a job. So it isn't restored while the state is needed, not even at the end of the run.
+   */
   readonly isFixedInJobs?: boolean;
-  /** For a mode: no run takes longer, in ms. One that is older may have been begun anew by another phone. */
+  /**
+   * For a mode: the longest time that a run takes, in ms. After that, the mode may have been started again by another phone.
+   */
   readonly longestMs?: number;
 }
 
-/** Only the name is asked of a state whose value nobody looks at. */
+/** Hides the type of the value where only the name matters. */
 export const borrowed = <T>(state: Borrowed<T>): Borrowed<T> => state;

@@ -1,10 +1,10 @@
 import { isSameData } from '@/common/plain-data';
 import { hasPassed } from '@/common/timing';
 
-/** So long a machine may still tell what a setting was before a change. */
+/** For how long after a change a machine may still report the former value. */
 const OLD_NEWS_MS = 1000;
 
-/** Tells what a setting is, right behind its change as well. */
+/** Finds the present value of a setting, also right after a change. */
 export class LateNews {
   private readonly changes = new Map<string, { was: unknown; is: unknown; at: number }>();
 
@@ -16,7 +16,7 @@ export class LateNews {
     this.changes.delete(name);
   }
 
-  /** Takes what the machine tells. */
+  /** Gets what the machine reports. */
   async newest(name: string, told: unknown): Promise<unknown> {
     const change = this.changes.get(name);
     const mayBeOld = change && !hasPassed(OLD_NEWS_MS, change.at);

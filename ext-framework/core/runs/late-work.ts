@@ -3,61 +3,67 @@ import { hasPassed, pause, startLimit } from '@/common/timing';
 import { LONGEST_REST_MS } from '../../contract/job-stages';
 import { isNotTaken } from '../errors/order-failures';
 
-/** So long an order may be on its way whose answer is lost or comes only at its end. No machine takes one up later. */
+/** How long an order without an answer may be on its way. No machine begins it later. */
 export const ON_ITS_WAY_MS = 15_000;
-/** Two orders that belong together follow each other so soon. */
+/** Two orders that belong together follow each other within this time. */
 const TOGETHER_MS = 500;
-/** Between two stops of what may have begun unseen. */
+/** The pause between two stops for work that the machine doesn't report. */
 const UNTOLD_MS = 5000;
-/** So long behind its stop a machine may still tell that it is at it. */
+/** For how long after its stop a machine may still report that it is working. */
 const REST_MS = 3000;
 
-/** The phone has slept since. A clock that was set back meanwhile ends no stop. */
+/** The phone has slept since. If the clock was set back meanwhile, the stop still counts. */
 const isLate = (since: number) => Date.now() - since >= ON_ITS_WAY_MS;
 
 interface Rest {
-  /** The machine tells that it goes on. */
+  /** Whether the machine reports that it still goes on. */
   isMissing(): boolean;
   warn(): void;
 }
 
 interface LateWorkOptions {
-  /** Of whatever else this phone has had the machine do. */
+  /** Counts other orders of this phone to the machine. */
   countOrders?(): number;
-  /** Moves begin with each order; a print that is ordered twice begins once. */
+  /**
+   * True if each order starts something, as with moves. False for a print, which begins once even if it is ordered twice.
+   */
   beginsEach?: boolean;
-  /** For what somebody may reach into once he has stopped it. */
+  /** For machines into which somebody may reach after the stop. */
   rest?: Rest;
-  /** The machine may tell to be idle between two steps of it: a stop has nothing to end there, and the next one follows. */
+  /**
+   * The machine may report that it is idle between two steps. A stop has no effect then, and the next step would still
+   * follow.
+   */
   hasSteps?: boolean;
 }
 
 /**
- * A machine that is slow may answer an order at once, or not at all, and begin seconds later: behind its stop, which has then
- * met nothing. As soon as it tells that it is at it, it is stopped again, unless this phone has ordered something since.
+ * A slow machine may answer an order at once or not at all, but begin only seconds later. A stop that comes before that has
+ * no effect. So the stop is repeated as soon as the machine reports that it has begun, unless this phone has ordered
+ * something else since.
  */
 export class LateWork {
-  /** Until the last order has been seen to begin. */
+  /** Ends the watch for the begin of the last order. */
   private endWatch = () => {};
   private awaitedSince = 0;
-  /** What was ordered last has been seen under way, and not been stopped since. */
+  /** The last order was seen to begin, and has not been stopped since. */
   private hasBegun = false;
   private stopAgain?: () => void;
 
   constructor(
-    /** Nothing where the machine doesn't tell: there it is stopped again and again, until it has surely begun. */
+    /** Answers undefined if the machine doesn't report it. Then the stop is repeated until the order can no longer begin. */
     private readonly isUnderWay: () => boolean | undefined,
     private readonly options: LateWorkOptions = {},
   ) {}
 
   /**
-   * What is refused never begins, and what is reported to have ended may have begun unseen: somebody else's work would be
-   * stopped in its place, or the machine on its way home.
+   * Notes an order. The watch for its begin ends when the order is refused, or when its end is reported: it may have begun
+   * unnoticed. Otherwise a stop could be repeated for another phone's work, or for the machine's way home.
    */
   noteOrder(answer: Promise<unknown>, report?: Promise<unknown>): void {
     const start = Date.now();
     const { beginsEach = true } = this.options;
-    // What is seen first may be the order right before.
+    // The work that is seen first may belong to the order right before.
     let unseen = beginsEach && !hasPassed(TOGETHER_MS, this.awaitedSince) ? 2 : 1;
     this.endWatch();
     this.awaitedSince = start;
@@ -65,7 +71,7 @@ export class LateWork {
     this.hasBegun = this.isUnderWay() === true;
     this.stopAgain = undefined;
     const stopWatching = watch(this.isUnderWay, (isSo) => {
-      // That was the end of what came before.
+      // This is the end of earlier work.
       if (!isSo) return;
       this.hasBegun = true;
       if (--unseen === 0) end();
@@ -84,11 +90,11 @@ export class LateWork {
     this.endWatch = end;
     answer.catch((error) => {
       if (!isNotTaken(error)) return;
-      // What is under way may be somebody else's.
+      // The order was refused, so the running work may belong to somebody else.
       this.hasBegun &&= hasBegun;
       end();
     });
-    // Behind a stop it may be the report of that.
+    // After a stop, the report may be about the stop.
     report?.then(
       () => !this.stopAgain && end(),
       () => undefined,
@@ -111,7 +117,7 @@ export class LateWork {
     this.hasBegun = false;
   }
 
-  /** The machine has told its end: nothing follows that a stop could miss. */
+  /** The machine has reported the end, so no further step follows that a stop could miss. */
   noteEnd(): void {
     this.hasBegun = false;
   }
@@ -124,13 +130,13 @@ export class LateWork {
     };
     const stopWatching = watch(this.isUnderWay, () => {
       end();
-      // Behind a sleep of the phone it may be somebody else's.
+      // If the phone has slept meanwhile, the work may belong to somebody else.
       if (Date.now() - start < LONGEST_REST_MS) this.stopAgain?.();
     });
     const stopLimit = startLimit(LONGEST_REST_MS, end);
   }
 
-  /** What goes on behind its stop is stopped once more, and then whoever stands beside it has to know. */
+  /** If the machine goes on after its stop, it is stopped once more. If that doesn't help, the user beside it is warned. */
   private async watchRest(isMeant: () => boolean, stop: () => void): Promise<void> {
     const { rest } = this.options;
     if (!rest?.isMissing()) return;
@@ -141,7 +147,7 @@ export class LateWork {
     });
     for (const step of [stop, rest.warn]) {
       await pause(REST_MS);
-      // Behind a sleep of the phone it may be somebody else's.
+      // If the phone has slept meanwhile, the work may belong to somebody else.
       if (hasRested || !isMeant() || isLate(start)) break;
       step();
     }

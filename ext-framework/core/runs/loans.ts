@@ -3,16 +3,16 @@ import { isRecord } from '@/common/records';
 import type { KeyValueStorage } from '../../contract/app-context';
 import { noteOwedAlarm } from '../../contract/owed-alarms';
 
-/** What a run has changed in the machine: from what, to what, and when. */
+/** A change that a run has made in the machine: the former value, the new one, and the time. */
 export interface Loan {
   from: unknown;
   to: unknown;
   at: number;
-  /** As long as the last change is not confirmed, the machine may still have one of these. */
+  /** Values that the machine may still have while the last change is not confirmed. */
   before?: unknown[];
-  /** When an earlier change was sent that got no answer: it may still come, also behind the last one. */
+  /** When an earlier change was sent that got no answer. It may still arrive, even after the last one. */
   unansweredAt?: number;
-  /** Nobody should be near the machine as it is. */
+  /** The machine is dangerous in this state. */
   isUrgent?: boolean;
 }
 
@@ -23,9 +23,12 @@ interface Owner {
 
 type Notes = Record<string, Loan>;
 
-/** The loans of one machine. They lie on the phone, so that they outlast the page. */
+/**
+ * The changes that runs have made in one machine. Stored on the phone, so that they can be undone after a restart of the
+ * app.
+ */
 export class Loans {
-  /** Of phones that keep nothing. */
+  /** For phones that don't store anything. */
   private readonly unkept = new Map<string, Notes>();
 
   constructor(private readonly ext: Owner) {}
@@ -50,7 +53,7 @@ export class Loans {
     noteOwedAlarm(ext.storage, ext.deviceInfo.snCode ?? '', Object.values(notes).some(isOff));
   }
 
-  /** The last change first: it is the first to be taken back. */
+  /** The last change comes first, as it is undone first. */
   get names(): string[] {
     return Object.keys(this.all).reverse();
   }

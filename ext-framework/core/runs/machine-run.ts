@@ -3,19 +3,22 @@ import type { Turn } from './turns';
 
 export interface Borrowing {
   signal: AbortSignal;
-  /** The run has it already, and only changes it once more. */
+  /** The run has borrowed the state already, and only changes its value. */
   isAgain: boolean;
-  /** Asked right ahead of the change, which may have to wait for the answer to another one. */
+  /** Asked right before the change is sent, which may first have to wait for the answer to another one. */
   isWanted(): boolean;
 }
 
-/** The kind of a run that only moves the head: whatever the machine is ordered to make waits for its end. */
+/** The kind of a run that only moves the head. Jobs, frames and calibrations wait until it has ended. */
 export const MOVE = 'move';
 
-/** The reason for which runs end with their machine. It may refuse every stop then, and its user has an alarm. */
+/**
+ * The machine has stopped by itself, which also ends the runs. It may refuse every stop then, and the user already sees its
+ * alarm.
+ */
 export class StoppedByItself extends Error {}
 
-/** What a run asks of the machine's runs. */
+/** What a run needs from the `MachineRuns` of its machine. */
 export interface Lender {
   lend<T>(state: Borrowed<T>, value: T, borrowing: Borrowing): Promise<void>;
   takeBack(name: string): Promise<void>;
@@ -24,8 +27,8 @@ export interface Lender {
 }
 
 /**
- * A calibration, a measurement or a photo, from its first change of the machine to its last. Begun and ended by calls of
- * its own, since native screens lead some of them step by step.
+ * A calibration, a measurement or a photo, from its first change of the machine to its last. Its begin and its end are
+ * separate calls, as native screens lead the user through some of them step by step.
  */
 export class MachineRun {
   private readonly controller = new AbortController();
@@ -35,11 +38,11 @@ export class MachineRun {
   constructor(
     readonly kind: string,
     private readonly lender: Lender,
-    /** Of a run that has the machine act. */
+    /** Only for a run that makes the machine do something. */
     readonly turn?: Turn,
   ) {}
 
-  /** Aborts with a cancel, a lost link, an opened lid, or when the user turns to another machine. */
+  /** Aborts when the run is cancelled, the connection is lost, a lid is opened, or the user switches to another machine. */
   get signal(): AbortSignal {
     return this.controller.signal;
   }
@@ -48,7 +51,7 @@ export class MachineRun {
     return this.held.includes(name);
   }
 
-  /** Changes the machine's state until the end of the run. Nobody would give back what is borrowed behind it. */
+  /** Changes a state of the machine until the end of the run. Throws after that, as nobody would restore it. */
   async borrow<T>(state: Borrowed<T>, value: T, isWanted = () => true): Promise<void> {
     this.signal.throwIfAborted();
     if (this.ending) throw new Error(`the ${this.kind} is over`);
@@ -57,18 +60,18 @@ export class MachineRun {
     await this.lender.lend(state, value, { signal: this.signal, isAgain, isWanted });
   }
 
-  /** What the run has measured stays in the machine. */
+  /** The state isn't restored at the end, for values that the run has measured. */
   keep(name: string): void {
     this.drop(name);
     this.lender.forget(name);
   }
 
-  /** The next connection gives it back: what a lost one has left on its way may set it once more. */
+  /** Leaves the state to the next connection, as a late order from the lost one may still change it. */
   owe(name: string): void {
     this.drop(name);
   }
 
-  /** Gives one state back ahead of the end. */
+  /** Restores one state before the end of the run. */
   async giveBack(name: string): Promise<void> {
     this.drop(name);
     await this.lender.takeBack(name);
@@ -82,7 +85,9 @@ export class MachineRun {
     this.controller.abort(reason);
   }
 
-  /** Gives the rest back, the last change first. What fails is given back later, and fails this call. */
+  /**
+   * Restores all other states, the last change first. If one can't be restored now, this throws, and it is restored later.
+   */
   end(): Promise<void> {
     this.ending ??= this.giveAllBack();
     return this.ending;

@@ -10,7 +10,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-/** A machine with a light and a mode, and a phone that keeps its notes when the app is started anew. */
+/** A machine with a light and a mode, and a phone whose notes outlast a restart of the app. */
 function setUp() {
   const storage = createFakeStorage();
   const machine = { light: 40, mode: 'idle', refuses: false };
@@ -158,7 +158,7 @@ test('a machine that still tells the former value right behind a change is given
     await run.end();
     expect(machine.light).toBe(40);
   }
-  // Another phone.
+  // Another phone changes the light.
   machine.light = told = 70;
   const run = runs.begin('measure');
   await run.borrow(light, 0);
@@ -281,7 +281,7 @@ test('the head does not move while a frame is on its way to the machine', async 
 test.each([
   [{ isUrgent: true }, 2, 1],
   [{ isDangerous: true }, 2, 1],
-  // So long TCP waits between its attempts behind a gap of 15 s. The user may have tried again meanwhile.
+  // After a gap of 15 s, TCP may wait this long before it sends again. The user may have tried again meanwhile.
   [{ isDangerous: true }, 26, 1],
   [{ isDangerous: true }, 26, 2],
 ])(

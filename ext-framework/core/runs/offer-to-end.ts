@@ -2,7 +2,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { askForMachine } from '../checks/machine-question';
 import { isProcessingState } from '../job/processing-state';
 
-/** What another phone has begun holds the machine up. Only the user can know whether somebody is still at it. */
+/** Something that another phone has begun keeps the machine busy. Only the user can know whether it is still wanted. */
 export const askToEnd = (
   ext: DeviceExtBase,
   content: string,
@@ -20,14 +20,14 @@ export const askToEnd = (
   });
 
 /**
- * A calibration or measurement keeps the machine from everything else, and its phone may be gone. Belongs beside the
- * refusal. `isDue` says whether the machine is still at it.
+ * A calibration or measurement blocks the machine, and the phone that has started it may be gone. To be called when an order
+ * is refused for that reason. `isDue` tells whether it still goes on.
  */
 export function offerToEnd(ext: DeviceExtBase, end: () => Promise<unknown>, isDue: () => boolean): void {
-  // Its own run ends by itself.
+  // A run of this phone ends by itself.
   if (ext.runs.isUnderWay()) return;
   const endIfFree = async () => {
-    // The question may have stood there until a job was begun, which must keep its mode and height, or a run of this app.
+    // Before the user has answered, a job may have begun, which needs its mode and height, or a run of this app.
     if (!isProcessingState(ext) && !ext.runs.isUnderWay()) await end();
   };
   askToEnd(ext, 'device.common.busy_by_other_phone', endIfFree, isDue);

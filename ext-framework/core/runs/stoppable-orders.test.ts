@@ -5,7 +5,7 @@ import { sleep } from '@/common/timing';
 import { LateWork } from './late-work';
 import { StoppableOrders } from './stoppable-orders';
 
-/** A machine that is reached after that many milliseconds. */
+/** A machine that an order reaches after `ms`. */
 function setUp() {
   const orders = new StoppableOrders();
   const machine = { isMoving: false, refuses: false };

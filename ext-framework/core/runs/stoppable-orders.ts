@@ -3,8 +3,8 @@ import { isRefusal } from '../errors/order-failures';
 import { type LateWork, ON_ITS_WAY_MS } from './late-work';
 
 /**
- * What a machine does until it is told to stop, such as a move or a calibration. An order that is still on its way may come
- * behind its stop, and would begin all the same: the machine is told once more then. What is ordered later goes on.
+ * Orders for work that goes on until it is stopped, such as a move or a calibration. An order that is still on its way may
+ * arrive after the stop, and would begin all the same. So the stop is repeated then, unless something was ordered since.
  */
 export class StoppableOrders {
   private readonly onTheirWay = new Set<Promise<unknown>>();
@@ -13,7 +13,9 @@ export class StoppableOrders {
 
   constructor(private readonly late?: LateWork) {}
 
-  /** Belongs ahead of what an order waits for. The result tells whether it was cancelled since. */
+  /**
+   * To be called before waiting for something that an order needs. The result tells whether the user has cancelled since.
+   */
   watchCancel(): () => boolean {
     const { cancels } = this;
     return () => cancels !== this.cancels;
@@ -39,7 +41,7 @@ export class StoppableOrders {
     return this.stop(tell);
   }
 
-  /** The same for a machine that is left: it takes nothing back that has not been sent yet. */
+  /** The same when the user leaves the machine. Orders that are not sent yet are not cancelled. */
   async stop<T>(tell: () => Promise<T>): Promise<T> {
     const { starts, onTheirWay } = this;
     this.late?.noteStop(tell);
@@ -49,7 +51,7 @@ export class StoppableOrders {
     try {
       if (starts === this.starts) return await tell();
     } catch (error) {
-      // There may be nothing to stop any more.
+      // A refused second stop is no failure: there may be nothing left to stop.
       if (!isTold || !isRefusal(error)) throw error;
     }
     if (!isTold) throw told.reason;

@@ -13,7 +13,7 @@ import { isHeadWork } from './turns';
 
 type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob' | 'formatMsg'>;
 
-/** By the time the phone wakes somebody may have a hand in the machine. */
+/** While the phone slept, somebody may have put his hand into the machine. */
 function assertMoveWanted(ext: OrderingExt): void {
   const { orders, turns } = ext;
   const wasOpen = orders.isOpen;
@@ -22,24 +22,24 @@ function assertMoveWanted(ext: OrderingExt): void {
   if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed(() => ext.formatMsg(ORDER_LAPSED));
 }
 
-/** The requests of a connection. Those that have the machine do something pass only as its turns allow. */
+/** The requests of a connection. Those that make the machine do something have to wait for their turn, or are refused. */
 export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly ApiEntry[] = []): DeviceApis {
-  // Of two entries with one name the later one counts.
+  // If two entries have the same name, the later one counts.
   const activities = new Map(table.map(({ name, does }) => [name, does]));
   const ordered = [...activities].flatMap(([name, does]) => {
     const send = operationOf(apis, name);
     if (!does || !send) return [];
     const operation = async (request: DeviceRequest = {}) => {
       const activity = activityOf({ does }, request);
-      // "info" only asks for the address.
+      // With the method "info", only the address is asked for.
       if (!activity || activity === 'heat' || request.method === 'info') return send(request);
       if (isHeadWork(activity)) assertMoveWanted(ext);
-      // Another phone may have begun a job since this was checked, also between two steps of a run.
+      // Another phone may have begun a job since this was checked, even between two steps of a run.
       if (isHeadWork(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       const turn = ext.turns.isAt(activity) ? undefined : ext.turns.begin(activity);
       ext.turns.noteOrder(activity);
       if (!turn) return send(request);
-      // A request that is lost with its link may have no end.
+      // When the connection is lost, the request may never end.
       ext.once('disconnect', turn.end);
       try {
         return await send(request);

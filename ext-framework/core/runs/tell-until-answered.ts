@@ -4,14 +4,14 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { isRefusal, mayBeRefusal } from '../errors/order-failures';
 
 const AGAIN_MS = 3000;
-/** Then the first request fails, and its user hears of it. */
+/** After this time the first request fails, and the user is told. */
 const LONGEST_MS = 12_000;
-/** Later the machine has come to the end of its way, and somebody else may use it. */
+/** After this time the machine has reached the end of its way, and somebody else may use it. */
 const GAP_MS = 30_000;
 
 /**
- * A machine that is busy for a moment may lose a stop, and whoever stands beside it has tapped only once: it is told again
- * until it answers. Only the first request makes it fail: who is slow to obey that one may refuse the others.
+ * A busy machine may lose a stop, and the user beside it has tapped only once. So the stop is repeated until the machine
+ * answers. Only the first request can make this fail: a machine that is slow to obey it may refuse the others.
  */
 export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = () => true): Promise<T> {
   const start = Date.now();
@@ -20,7 +20,7 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = ()
   const later = new Promise<T>((resolve) => {
     const tellAgain = async () => {
       await pause(AGAIN_MS);
-      // A clock that is set back meanwhile ends no stop.
+      // If the clock is set back meanwhile, the stop is still repeated.
       if (isOver || !isWanted() || Date.now() - start >= LONGEST_MS) return;
       tell().then(resolve, (error) => {
         if (isRefusal(error)) refusal = error;
@@ -32,7 +32,7 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = ()
   try {
     return await Promise.race([tell(), later]);
   } catch (error) {
-    // The first one may still be obeyed, or was never heard.
+    // The machine may still obey the first request, or it has never got it. So the error is not a plain refusal.
     throw refusal === undefined ? error : new Error(failureText(error), { cause: refusal });
   } finally {
     isOver = true;
@@ -40,9 +40,9 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = ()
 }
 
 /**
- * The same for a stop that names nothing: told again, it would also end what this app has ordered since. One that was lost
- * with its link is told once that is back. `isStateTold` is for machines that tell only behind their connection what they are
- * at: by then that may be another phone's job.
+ * The same for a stop that doesn't name what it ends: if it was repeated later, it would also end what this app has ordered
+ * since. If the connection was lost, the stop is sent once more when it is back. `isStateTold` is for machines that only
+ * report what they do after the connection: it may be another phone's job by then.
  */
 export async function tellUntilNextOrder<T>(
   ext: Pick<DeviceExtBase, 'once' | 'turns'>,

@@ -1,6 +1,6 @@
 import type { DeviceExtBase } from '../base/device-ext-base';
 
-/** The user works with another machine. Before he has chosen one, none is. */
+/** The user works with another machine. False while he has not chosen any. */
 export const isOtherCurrent = ({
   appContext,
   instanceId,

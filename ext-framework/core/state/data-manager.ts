@@ -15,7 +15,7 @@ export interface ExtData {
   [field: string]: unknown;
 }
 
-/** The records of one extension; changes of the two that the host shows are announced. */
+/** The records of one extension. Changes of the two that the host shows are announced by events. */
 export class DataManager {
   private readonly record: ExtData = {};
   private shownInfo: PlainRecord = {};
@@ -27,7 +27,7 @@ export class DataManager {
     return this.record;
   }
 
-  /** Records in it are merged, lists replaced. */
+  /** Records are merged, lists are replaced. */
   set data(fields: ExtData) {
     Object.assign(this.record, mergeRecords(this.record, fields));
   }
@@ -41,21 +41,22 @@ export class DataManager {
     this.ext.emit('UPDATE_EXT_INFO', { ...this.shownInfo, instanceId: this.ext.instanceId });
   }
 
-  /** One record for the life of the extension. Fields written straight into it are not announced. */
+  /** The same record for as long as the extension lives. Fields that are written into it directly are not announced. */
   get deviceInfo(): DeviceInfo {
     return this.device;
   }
 
   set deviceInfo(fields: DeviceInfo) {
     const { device, ext } = this;
-    // A device that has not recognised its laser head reports no power. Who has given the record reads it on.
+    // A device that has not recognised its laser head reports 0. The caller's record is corrected, too, as the caller goes
+    // on using it.
     if (device.power && fields.power === 0) fields.power = device.power;
-    // The host finds a machine by its serial number: without it nobody could stop its job any more.
+    // The host finds a machine by its serial number. Without it, the machine's job could no longer be stopped.
     if (device.snCode && 'snCode' in fields) fields.snCode ||= device.snCode;
     Object.assign(device, fields);
-    // Native screens read this one, and most machines tell by the other alone that another phone has renamed them.
+    // Native screens read `deviceName`, but when another phone has renamed the machine, most machines only report `name`.
     if (fields.name && fields.deviceName === undefined) device.deviceName = fields.name;
-    // The lists of devices go by it, and no machine tells it with each state.
+    // The device lists read this field, and machines don't report it with each state.
     if (device.connected !== undefined) {
       const { isInProcessing, isInPVProcessing }: Pick<Ext, 'isInProcessing' | 'isInPVProcessing'> = ext;
       device.isInProcessing = isInPVProcessing ?? isInProcessing;

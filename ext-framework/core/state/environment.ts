@@ -1,4 +1,4 @@
-/** The environment in which the app works. Some phones give back the empty text where nobody has chosen one. */
+/** The environment in which the app runs. Some phones return an empty text if none was chosen. */
 export function readEnvironment(): string {
   try {
     return localStorage.getItem('testEnv') || 'production';

@@ -41,7 +41,7 @@ export class ExtReactiveStore extends PathStore {
     }
   }
 
-  /** Clears what a lost connection or a left page may have kept busy. */
+  /** Resets flags that a lost connection or a left page may not have cleared. */
   reset(extraPaths: string[] = []): void {
     for (const path of [...BUSY_FLAGS, ...extraPaths]) void this.update(path, false);
   }
@@ -50,13 +50,13 @@ export class ExtReactiveStore extends PathStore {
     if (isShown) this.resetErrorMsg(path);
   }
 
-  /** One timer serves all flags: a newer one leaves the older one on. */
+  /** All flags share one timer. If another flag is set meanwhile, the older one stays on. */
   resetErrorMsg(path: string): void {
     clearTimeout(this.debounceTimer);
     this.debounceTimer = setTimeout(() => void this.update(path, false), ERROR_FLAG_MS);
   }
 
-  /** The canvas rests while the processing page covers it. */
+  /** The canvas is inactive while the processing page covers it. */
   private onProcessingVisible(isVisible: boolean): void {
     const { ext } = this;
     const manager = ext.dataSource?.canvasManager;

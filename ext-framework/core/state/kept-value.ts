@@ -6,7 +6,7 @@ interface Owner {
   readonly deviceInfo: { readonly snCode?: string };
 }
 
-/** What the phone knows of one machine, also behind a new start of the app. */
+/** A value that the phone stores for one machine. It is kept after a restart of the app. */
 export class KeptValue<T> {
   constructor(
     private readonly ext: Owner,
@@ -14,7 +14,7 @@ export class KeptValue<T> {
     private readonly initial: T,
   ) {}
 
-  /** The machine may tell its serial number only later. */
+  /** Computed at each access, as the machine may report its serial number only later. */
   private get key(): string {
     return `${this.name}:${this.ext.deviceInfo.snCode ?? ''}`;
   }

@@ -1,10 +1,10 @@
 type DataRecord = Record<string, unknown>;
 
-/** Page data that an extension keeps while it lives, by processing mode or by path, as "canvasId.showCoord". */
+/** Page data that an extension keeps while it lives. The key is a processing mode or a path such as "canvasId.showCoord". */
 export class ModeDataMap {
   private dataMap: DataRecord = {};
 
-  /** Mode and key are taken as they are, dots included. */
+  /** Dots in mode and key don't count as a path. */
   setModeData(mode: string, key: string, value: unknown): void {
     this.setData([mode, key], value);
   }
@@ -36,7 +36,7 @@ export class ModeDataMap {
     );
   }
 
-  /** From then on the whole text names an empty entry, which hides the value at that path. */
+  /** Adds an empty entry under the whole text, which hides the value at that path. */
   deleteData(key: string): void {
     this.dataMap[key] = null;
   }

@@ -1,14 +1,14 @@
 import { reactive } from 'vue';
 
 export interface PathHook {
-  /** Runs first; a failure keeps the value as it was. */
+  /** Runs first. If it throws, the value isn't changed. */
   before?(value: unknown): unknown;
   after?(value: unknown): unknown;
 }
 
 export type PathValues = [path: string, value: unknown][];
 
-/** Reactive state of pages, set by dotted paths that may have hooks. */
+/** Reactive state of pages. It is set by dotted paths, which may have hooks. */
 export class PathStore {
   readonly data: Record<string, unknown>;
 
@@ -26,7 +26,7 @@ export class PathStore {
     for (const pair of path) await this.updateByPath(...pair);
   }
 
-  /** Without a `before` hook the value is set when the call returns. */
+  /** Without a `before` hook the value is already set when the call returns. */
   async updateByPath(path: string, value: unknown): Promise<void> {
     const { before, after } = this.hooks[path] ?? {};
     if (before) await before(value);

@@ -1,13 +1,13 @@
 import { hasPassed } from '@/common/timing';
 import { KeptValue } from './kept-value';
 
-/** What was measured longer ago, before the app was started anew, may be that of another piece. */
+/** After this time and a restart of the app, the measurement may belong to another piece. */
 export const SAME_PIECE_MS = 600_000;
 
-/** What a machine has measured of the piece that lies in it. The app may be closed before the job is sent. */
+/** What a machine has measured of the piece that lies in it. Stored, as the app may be closed before the job is sent. */
 export class PieceMeasurement<T extends { readonly at: number }> {
   private readonly kept: KeptValue<T | undefined>;
-  /** It was measured since the app was started. */
+  /** Whether it was measured since the app was started. */
   isOfThisStart = false;
 
   constructor(ext: ConstructorParameters<typeof KeptValue>[0], name: string) {
@@ -24,7 +24,7 @@ export class PieceMeasurement<T extends { readonly at: number }> {
     this.kept.value = value;
   }
 
-  /** What has become known of it since. */
+  /** Adds what has become known since. */
   amend(change: Partial<T>): void {
     const { value } = this;
     if (value) this.kept.value = { ...value, ...change };

@@ -16,7 +16,7 @@ test('what is told of a job counts for the machine of the model that gets it, an
   second.set(['engraved']);
   second.noteSent();
   first.set(['cut']);
-  // The app may have started anew since.
+  // The app may have been restarted since.
   const later = toldTo('CM420:2', { phone: { ...storage } });
   expect([second, later, other].map((told) => told.get())).toEqual([['cut'], ['cut'], []]);
   expect(toldTo('CM420:2', { againProcess: true }).get()).toEqual(['engraved']);

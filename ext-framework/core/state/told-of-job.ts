@@ -4,8 +4,9 @@ import { memoryBeside } from './memory-beside-storage';
 type Ext = Pick<DeviceExtBase, 'againProcess' | 'id' | 'instanceId' | 'processing' | 'storage'>;
 
 /**
- * What the native screens have told of the prepared job, one record for each part of it. It outlasts the page, as the job
- * does, and like the program it is one for all machines of the model: the user may turn to another before he sends it.
+ * What the native screens have told about the prepared job, one record for each part of it. Stored like the job, so that it
+ * outlasts the page. All machines of the model share it, like the program, as the user may switch to another machine before
+ * he sends the job.
  */
 export class ToldOfJob<T> {
   private ordered?: T[];
@@ -15,19 +16,22 @@ export class ToldOfJob<T> {
     private readonly name: string,
   ) {}
 
-  /** Of a job that is run again, what was told of that one: another machine may have got the next since. */
+  /** For a job that is repeated, the records of that job: another machine may have got the next job since. */
   get(): T[] {
     const { againProcess, id, instanceId } = this.ext;
     return this.ordered ?? (againProcess ? this.sent : this.find(id, instanceId));
   }
 
-  /** Of the machine's last job. */
+  /** The records of the machine's last job. */
   get sent(): T[] {
     const { id, instanceId } = this.ext;
     return this.find(instanceId, id);
   }
 
-  /** Belongs where a job is ordered: of the next one may be told while the machine is still asked. The result ends it. */
+  /**
+   * To be called when a job is ordered. Keeps its records, as the native screens may already send those of the next job
+   * while the machine is still being asked. The result ends this.
+   */
   hold(): () => void {
     this.ordered = undefined;
     const told = [...this.get()];
@@ -37,13 +41,13 @@ export class ToldOfJob<T> {
     };
   }
 
-  /** Anything but a list tells nothing. It is told of a new job: whatever a page was to run again does not go in its place. */
+  /** Any value but a list counts as empty. The records belong to a new job, so the page no longer repeats the last one. */
   set(told: unknown): void {
     this.ext.processing.setIsRepeatProcess(false);
     this.write(this.ext.id, Array.isArray(told) ? [...told] : []);
   }
 
-  /** The machine gets the prepared job, which can be run again later. */
+  /** The machine gets the prepared job. Its records are kept, as the job may be repeated later. */
   noteSent(): void {
     this.write(this.ext.instanceId, this.get());
   }

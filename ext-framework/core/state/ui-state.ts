@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 
-/** What the pages of an extension show before anything has happened. */
+/** The initial state of an extension's pages. */
 export const defaultExtUiState = {
   multiDongleModalVisible: false,
   processingMode: 'LASER_PLANE',
@@ -32,10 +32,10 @@ export const defaultExtUiState = {
   uploadGcodeVisible: false,
 };
 
-/** Flags of the page before a job; every extension has a record of its own. */
+/** Flags of the page before a job. Every extension gets its own record. */
 export const defaultPageViewConfig = () => ({
   isPreviewHeaderNoticeShow: ref(false),
-  /** The job can start only after its frame has been run. */
+  /** The job can only start after its frame was run. */
   isProcessBtnEnabledDependsOnWalkBorder: true,
   isPreviewWalkBorderButtonShow: false,
 });

@@ -11,7 +11,7 @@ import { FirmwareUpdateStep } from '../firmware-update';
 import type { PackageVersion } from '../package-versions';
 import { failureText, type WizardAction, wizardScreens } from './wizard-screens';
 
-/** Models with reasons of their own to be busy say so. */
+/** Models that can be busy for further reasons have `isCanUpgradeFirmware`. */
 export type UpdatableExt = DeviceExtBase & {
   firmware: FirmwareService;
   isCanUpgradeFirmware?(showsTips: boolean): unknown;
@@ -24,13 +24,13 @@ export function releaseNotes(changeLog: readonly ChangeLogEntry[] = [], locale =
   return changeLog.map((entry) => entry[language] || entry.en || '').join('\n\n');
 }
 
-/** Some machines tell a version for each of their packages. */
+/** Some machines report a version for each of their packages. */
 function versionText(version: unknown): string {
   if (!Array.isArray(version)) return String(version ?? '');
   return version.map(({ contentVersion }: PackageVersion) => contentVersion).join(',');
 }
 
-/** From the release notes to the end of the update, which goes on while nobody looks. */
+/** Leads the user from the release notes to the end of the update, which also goes on while the wizard is hidden. */
 export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
   const { firmware, appContext, ui } = ext;
   const { status } = firmware.run;
@@ -56,7 +56,9 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     else tellAway('error', failureText(status.error || 'update'));
   }
 
-  /** Whoever takes it for another machine's may switch that one off while it still installs. */
+  /**
+   * Names the machine: a user who takes the message for another machine's might switch that one off while it still installs.
+   */
   function tellAway(icon: string, message: string) {
     toast(icon, [ext.shownName, translate(message)].filter(Boolean).join(': '));
   }
@@ -72,12 +74,15 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     close();
   }
 
-  /** Whoever taps "update now" twice wants to see it: behind a hidden one he may switch the machine off. */
+  /**
+   * The second tap of a double tap on "update now" must not hide the wizard: the user would not see the update, and might
+   * switch the machine off.
+   */
   function hide() {
     if (!taps.isLate()) firmware.isShowFirmwareUpdate = false;
   }
 
-  /** A second tap would take the update for somebody else's. */
+  /** Only one call at a time: for a second tap, the user's own update would look like somebody else's. */
   const updateNow = singleFlight(async () => {
     if (!ext.deviceInfo.connected) return toast('info', 'device.firmware.empty_ext');
     if (firmware.way.needsLan && isCloudOnlyLink(ext)) {
@@ -86,7 +91,7 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     const refuse = () => toast('warning', 'device.firmware.busy_tips');
     const isBusy = ext.isInUse || ext.isCanUpgradeFirmware?.(false) === false;
     if (isBusy || (await firmware.run.isInstalling())) return refuse();
-    // The last connection has found nothing, perhaps only because accessories were not back yet.
+    // A check that has found nothing may have come too early, before the accessories were connected again.
     const isDoubtful = currentStep.value === FAILED || firmware.checkResult === null;
     if (isDoubtful && (await isInstalledMeanwhile())) {
       toast('success', 'device.firmware.latest_firmware');
@@ -96,12 +101,15 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     try {
       await firmware.run.start();
     } catch {
-      // The machine is at something else; how an update ends stands in its status.
+      // The machine is busy with something else. Failures of the update itself are shown by its status.
       refuse();
     }
   });
 
-  /** The machine may have made it after all, another phone have been faster, or the maker have mended the package. */
+  /**
+   * Checks again before another try: the machine may have finished after all, another phone may have updated it, or the
+   * maker may have corrected the package.
+   */
   async function isInstalledMeanwhile() {
     try {
       await ext.initDeviceInfo();
@@ -136,7 +144,7 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
   );
 
   onMounted(show);
-  // Every step counts: a hidden wizard must not miss the end.
+  // Every step is followed, so that a hidden wizard doesn't miss the end.
   watch(
     () => status.step,
     (step) => {

@@ -3,17 +3,17 @@ import downloadPicture from './pictures/firmware-download.svg';
 import failPicture from './pictures/firmware-fail.svg';
 import successPicture from './pictures/firmware-success.svg';
 
-/** They suit a light and a dark page. */
+/** Suitable for light and dark pages. */
 export const firmwareStepImages = { download: downloadPicture, fail: failPicture, success: successPicture };
 
-/** What the screens tell. */
+/** The values that the screens show. */
 export interface WizardFacts {
   t: (key: string, args?: Record<string, unknown>) => string;
   appVersion: string;
   currentVersion: string;
   latestVersion: string;
   releaseNotes: string;
-  /** Of the download or the upload. */
+  /** The progress of the download or the upload. */
   percent: number;
   failType: FirmwareFailReason;
 }
@@ -28,7 +28,7 @@ interface WizardButton {
 
 export interface WizardScreen {
   title: string;
-  /** Lines above release notes; without them the screen has a picture. */
+  /** Lines above the release notes. Screens without them have a picture. */
   lines?: string[];
   picture?: string;
   content: string;

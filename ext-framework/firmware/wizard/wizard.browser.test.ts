@@ -12,7 +12,7 @@ beforeEach(() => {
   leavePage = preparePage();
 });
 afterEach(async () => {
-  // What fades would be found by the next test.
+  // A dialog that still fades out would be found by the next test.
   await vi.waitFor(() => expect(findAll('.popup-footer')).toEqual([]));
   leavePage();
 });
@@ -65,7 +65,7 @@ test.each([
 ])('an offer with $offer lets the user choose $buttons', async ({ offer, buttons }) => {
   const { firmware } = openWizard(offer);
   await vi.waitFor(() => expect(texts('.popup-footer button')).toEqual(buttons));
-  // A tap beside it puts it off, and it can be opened again.
+  // A tap beside the dialog postpones the update, and the dialog can be opened again.
   find('.ovd-overlay').click();
   if (offer.appVersionLow) (await button('device.firmware.cancel')).click();
   await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
@@ -110,7 +110,7 @@ test('a hidden update that fails says whose it was, and nothing else, also after
   update.click();
   update.click();
   const hide = await button('t7k_app.hide');
-  // The second tap on "update now", where this button has just appeared.
+  // The second tap of a double tap on "update now" hits this button, which has just appeared there.
   hide.click();
   expect(firmware.isShowFirmwareUpdate).toBe(true);
   await taps.read();

@@ -5,7 +5,7 @@ import { DeviceDistanceCheckError, type DistanceCheckFailure, type ProcessCheckK
 import type { ProcessingExt } from './processing-ext';
 import { raceTimeout } from './race-timeout';
 
-/** Nobody waits longer until a job is made. */
+/** The longest time that a caller waits until a job is prepared. */
 const PREPARATION_TIMEOUT_MS = 120_000;
 
 const DISTANCE_MESSAGES: Readonly<Record<DistanceCheckFailure, string>> = {
@@ -44,7 +44,7 @@ export class CheckProcessAbility {
     }
   }
 
-  /** A slow phone's job opens though nobody waits for it any longer, but not in the place of a newer one. */
+  /** On a slow phone, the job is still opened after the caller has stopped waiting, but it doesn't replace a newer one. */
   private async prepare(isWalkBorder: boolean, waiting: AbortSignal): Promise<void> {
     const { ext, canvasAvailableIdsMap } = this;
     const { dataSource } = ext;

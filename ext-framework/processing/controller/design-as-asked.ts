@@ -7,7 +7,10 @@ interface AskedDesign {
   deviceData: ProjectDataSource['currentDeviceData'] & Pick<CanvasDeviceData, 'centralAxisPosition'>;
 }
 
-/** Draws the design for a job. Photos take their time: its parts are processed as it was set when that began. */
+/**
+ * Draws the design for a job, which takes long for photos. The elements are processed by the settings from before that, even
+ * if the user has changed them meanwhile.
+ */
 export async function drawAsAsked(
   ext: Pick<ProcessingExt, 'centralAxis' | 'dataSource'>,
   draw: () => Promise<AskedDesign['canvasData']>,
@@ -18,12 +21,12 @@ export async function drawAsAsked(
   const { mode, data, displays } = dataSource.currentDeviceData;
   const canvasData = await draw();
   const now = dataSource.currentDeviceData;
-  // What was measured meanwhile holds, but not that of another design, which the user may have opened.
+  // Values that were measured meanwhile count, but not those of another design that the user may have opened.
   const measured = dataSource.canvasId === canvasId ? now.data : {};
   const deviceData = {
     mode,
     data: { ...data, ...measured },
-    // What the user was still drawing has settings only now.
+    // Elements that the user was still drawing have settings only now.
     displays: new Map([...now.displays, ...displays]),
     centralAxisPosition: centralAxis?.centralAxisPosition,
   };

@@ -3,7 +3,7 @@ import type { DeviceInfo } from '../../contract/device-info';
 import { FRAMING_STATES } from '../../contract/job-stages';
 import type { ProcessingExt } from './processing-ext';
 
-/** What pages follow of the machine's events. */
+/** The state of the machine that pages follow. */
 export class DeviceStateWatcher {
   readonly walkBorderTipModalVisible = ref(false);
   readonly isFrameMode = ref(false);

@@ -10,7 +10,7 @@ import type { GuardedRequest, JobMachine, ProcessingExt } from './processing-ext
 
 const allowed: GuardedRequest = (onAllowed) => onAllowed(async () => undefined);
 
-/** A model's request that the named check refuses. */
+/** A request that the named check of the model refuses. */
 export const refusedBy =
   (checkName: string): GuardedRequest =>
   async (_, onRefused) => {
@@ -40,7 +40,7 @@ class TaskFiles {
   }
 }
 
-/** What the fake machine is asked for, behind its checks. */
+/** The requests that the fake machine gets after its checks. */
 interface FakeRequests {
   cancelUploadGCode(): Promise<unknown>;
   cancelProcessing: GuardedRequest;

@@ -18,7 +18,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     this.logger = ext.createLogger('[processing]');
   }
 
-  /** This host keeps no task list; what is told to it is then dropped. */
+  /** This host keeps no task list, so calls to it are dropped. */
   protected get taskListManager(): Partial<TaskListManager> {
     return (this.ext.appContext.utils.taskListManager ?? {}) as Partial<TaskListManager>;
   }
@@ -33,7 +33,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     return this.isForMode(config) ?? config.countTime ?? false;
   }
 
-  /** A list of modes decides alone. */
+  /** If the model has a list of modes, only that list decides. */
   private isForMode({ countTimeModes = [] }: ExtDefinition): boolean | undefined {
     return countTimeModes.length > 0 ? countTimeModes.includes(this.processingMode.value) : undefined;
   }
@@ -63,7 +63,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     });
   }
 
-  /** A countdown without a total time does not start. `since` is when the machine went on, now by default. */
+  /** Without a total time no countdown starts. `since` is the time when the machine went on, by default now. */
   protected runTimer(since?: number): void {
     this.updateTimeDisplay();
     const total = this.hasGenerateTotalTime === -1 ? this.totalTime.value : this.hasGenerateTotalTime;
@@ -84,7 +84,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     this.pauseTimeUse = undefined;
   }
 
-  /** Keeps the time of a job that was found paused; the timer takes it when the job goes on. */
+  /** Keeps the time of a job that was found paused. The timer uses it when the job goes on. */
   protected holdTimer(elapsed: number): void {
     const total = this.totalTime.value;
     const isCountingDown = this.checkShowCountTime();
@@ -119,7 +119,7 @@ export class JobClock<E extends ProcessingExt = ProcessingExt> extends JobState 
     this.timer?.reset();
   }
 
-  /** The next start makes a new timer. */
+  /** The next start creates a new timer. */
   resetTimeUse(): void {
     this.resetTimer();
     this.timer = undefined;

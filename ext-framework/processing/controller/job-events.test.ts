@@ -10,7 +10,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Advances the clock, and lets what waits for a promise go on. */
+/** Advances the clock, and lets promises settle. */
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
 const countingDown = { definition: { countTime: true } };
@@ -27,7 +27,7 @@ describe('reports of the machine', () => {
     [['BEFORE_START', 'HEAT_STARTED', 'DISCONNECT'], { isHeating: false }],
     [['BEFORE_START', 'S21'], { status: 'CANCEL_PROCESS', isCanceled: true, isFollowed: false }],
     [['BEFORE_START', 'DISCONNECT'], { status: 'DISCONNECT', isReady: false, isFollowed: false }],
-    // Of the job before.
+    // States of the job before.
     [['FINISH_PROCESS'], { status: 'Sending', step: 'UPLOAD', isFollowed: true }],
     [['CANCEL_PROCESS', 'IDLE'], { status: 'Sending', step: 'UPLOAD', isFollowed: true }],
   ])('%j after an upload', async (states, expected) => {

@@ -4,10 +4,10 @@ import { jobStages } from '../../contract/job-stages';
 import { JobClock } from './job-clock';
 import type { ProcessingExt } from './processing-ext';
 
-/** The machine's Wi-Fi module has lost its main controller: the job is gone. */
+/** The machine's Wi-Fi module has lost the connection to the main controller, so the job is gone. */
 const CONTROLLER_LOST = 'S21';
 
-/** Moves the processing page as `ext.job` goes on, and finds a job that is already running. */
+/** Updates the processing page while `ext.job` goes on, and finds a job that is already running. */
 export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock<E> {
   /** By the machine's state. States without an entry change nothing. */
   private readonly reactions: Readonly<Record<string, (state: string) => void>> = {
@@ -90,16 +90,16 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     ext.on('connected', () => this.onReconnected());
   }
 
-  /** Goes on following the job that the page showed when the connection was lost. */
+  /** Follows the job again that the page showed when the connection was lost. */
   private onReconnected(): void {
     if (this.currentProcessStatus.value !== 'DISCONNECT') return;
     this.triggerMonitoring = true;
     const { jobState: state } = this;
-    // Some machines tell their state only later.
+    // Some machines report their state only later.
     if (state && state !== 'DISCONNECT') this.handleDeviceEvents(state);
   }
 
-  /** What the machine is at; nothing while it has not told. */
+  /** What the machine is doing. Undefined until it has reported. */
   private get jobState(): string | undefined {
     const { stage, rawStatus } = this.ext.job?.state ?? {};
     return rawStatus === CONTROLLER_LOST ? rawStatus : rawStatus && stage;
@@ -109,11 +109,11 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     return !this.ext.measuring && jobStages.includes(this.jobState ?? '');
   }
 
-  /** Hears of every record that is assigned to the device's information: `ext.job` knows by then what it says. */
+  /** Called for every change of the device information. `ext.job` already knows the change then. */
   setupProcessingEvent(report: DeviceInfo): void {
     if (!this.triggerMonitoring) return;
     this.isConnected.value = this.ext.job?.state.isConnected ?? false;
-    // Whatever else is told, the state may still be that of the job before.
+    // If the report has no status, the known one may still be that of the job before.
     if (report.currentStatus) this.followJob();
   }
 
@@ -123,12 +123,15 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     if (state === 'DISCONNECT' && this.ext.config.ignoresLostConnection) return;
     this.preciseProcessState.value = state;
     const event = state === CONTROLLER_LOST ? 'CANCEL_PROCESS' : this.ownEndOf(state);
-    // A cancelled job that is still followed was not confirmed: this report does it.
+    // The page still follows a cancelled job whose end was not confirmed. This report confirms it.
     const isConfirmed = event === 'CANCEL_PROCESS';
     if (event !== currentProcessStatus.value || isConfirmed) this.handleDeviceEvents(event);
   }
 
-  /** Behind a lost link the machine may have finished the job of another phone, and not that of this page. */
+  /**
+   * After a lost connection, the machine may report that the job of another phone is finished. That says nothing about the
+   * job of this page.
+   */
   private ownEndOf(state: string): string {
     const { taskId } = this.ext.job!.state;
     const isOthers = taskId !== '' && this.lostTask !== '' && taskId !== this.lostTask;
@@ -163,7 +166,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     this.triggerMonitoring = true;
   }
 
-  /** Finds a running job again after a new start of the page. */
+  /** Finds a running job again after the page was reloaded. */
   async checkIsRestart(taskId?: string): Promise<void> {
     const { ext } = this;
     if (this.hasCalculateGCode || this.totalTime.value !== -1 || !taskId || !ext.isMobile) return;
@@ -180,28 +183,31 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
       this.isReliefProcess.value = record.isReliefProcess ?? false;
     }
     this.updateTimeDisplay();
-    // Also without a record: the page would go on showing a job that has ended.
+    // Also without a record, as the page would otherwise go on showing a job that has ended.
     this.triggerMonitoring = true;
     this.handleDeviceEvents(this.jobState || record?.currentStatus || '');
   }
 
-  /** An id from outside becomes a folder's name; without one the job counts as the temporary task. */
+  /** The id comes from outside, and becomes the name of a folder. If it isn't safe, the job counts as the temporary task. */
   private takeTaskId(taskId: string): void {
     this.taskId = isSafePathPart(taskId) ? taskId : '';
   }
 
-  /** Starts or goes on with the job's timer; `elapsed` are the seconds that a job found again has run. */
+  /**
+   * Starts or resumes the timer of the job. For a job that was found again, `elapsed` is the number of seconds that it has
+   * run.
+   */
   async startTimer(taskId?: string, elapsed = 0): Promise<void> {
     await this.checkIsRestart(taskId);
     const { jobState: state } = this;
     if (!state || state === 'START_PROCESS') {
-      // While the connection was lost the machine worked on.
+      // The machine went on working while the connection was lost.
       this.runTimer(this.lostAt);
       this.lostAt = undefined;
     } else if (state === 'PAUSE_PROCESS') this.holdTimer(elapsed);
   }
 
-  /** Times a job that has already run for the elapsed seconds. */
+  /** Sets the timer for a job that has already run for `elapsed` seconds. */
   async setStartTime(elapsed: number, taskId: string): Promise<void> {
     await this.startTimer(taskId, elapsed);
     if (this.isShowCountTime.value) this.timer?.setStart(this.hasGenerateTotalTime, elapsed);

@@ -12,16 +12,16 @@ export function taskFilesOf({ taskManager }: Pick<ProcessingExt, 'taskManager'>,
   return task;
 }
 
-/** Its program would leave the bed of another model, or burn with the power of another laser. */
+/** A program for another model could move the head beyond the bed, or burn with the wrong power. */
 function assertSameModel({ id }: Pick<ProcessingExt, 'id'>, taskId: string): void {
-  // The app names its tasks by their model and time. Others may come from the machine.
+  // The app's own task ids contain the model and the time. Other ids may come from the machine.
   const isNamedByApp = /_\d{13}$/.test(taskId);
   if (isNamedByApp && !taskId.split('_').includes(id)) throw new Error(`${taskId} is not for ${id}`);
 }
 
 /**
- * Brings a task's files back as those of the prepared job, and deletes the task's folder. Without an id the
- * prepared job's files become a new task.
+ * Copies the files of a task back to the prepared job, and deletes the task's folder. Without an id, the files of the
+ * prepared job become a new task.
  */
 export async function copyProcessSource(ext: ProcessingExt, taskId?: string): Promise<string | undefined> {
   try {

@@ -9,7 +9,7 @@ import type { ProcessingExt } from './processing-ext';
 
 export interface ParseRequest {
   isWalkBorder: boolean;
-  /** The canvas of the extension when absent. */
+  /** By default the canvas of the extension. */
   canvasData?: unknown;
   deviceData?: unknown;
 }
@@ -30,7 +30,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
     const { isWalkBorder } = request;
     const { elements, settings } = await this.readDesign(request);
     await prepareExclusively(async () => {
-      // Whatever fails from here on, the job before this one is not run in its place.
+      // Cleared first: if a later step fails, the job before must not run instead.
       ext.dataParser = undefined;
       await ext.fileHelper.emptyAppDirSync(ext.taskManager.tempTask.originalDataPath);
       await ext.zqm.activeGcodeGenerate();
@@ -89,7 +89,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
       return program;
     };
     const reply = await ext.programs.prepare(() => ext.dataParser?.makeFor(ordered, make) ?? make());
-    // It may have been cancelled while it was being stored, and is sent next.
+    // If the job was cancelled while it was stored, it must not be sent.
     ordered.throwIfAborted();
     await this.getCanvasSnapshotImg();
     this.hasCalculateGCode = true;
@@ -97,7 +97,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
     return { code: gcode || outputFile, preViewPath: noPreview ? gcodePreViewPath : '', processingMode };
   }
 
-  /** Draws what is processed; a failure keeps the last picture. */
+  /** Draws the elements that are processed. After a failure the last picture stays. */
   async getCanvasSnapshotImg(): Promise<void> {
     const { dataSource, filterByMode } = this.ext;
     if (!dataSource) return;
@@ -112,7 +112,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
     }
   }
 
-  /** Seconds; a shorter job takes one. */
+  /** In seconds. Less than one second is rounded up. */
   async estimatedTime(): Promise<number | undefined> {
     const seconds = await this.ext.estimatedTime();
     return seconds > 0 && seconds < 1 ? 1 : seconds;

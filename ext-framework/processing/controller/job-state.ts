@@ -3,43 +3,43 @@ import { pageStages } from '../../contract/job-stages';
 import type { ProcessMode, ProcessStep } from '../../contract/processing';
 import type { ProcessTimer } from './process-timer';
 
-/** The job of one machine as its processing page shows it. The references are what pages follow. */
+/** The job of one machine as its processing page shows it. The pages follow the refs. */
 export class JobState {
-  /** The folder of the job's task, once it is uploaded; a repeated job is taken from it. */
+  /** The folder of the job's task after the upload. A repeated job is taken from there. */
   taskId = '';
-  /** The seconds that the countdown starts from, -1 without. */
+  /** The seconds from which the countdown starts, or -1. */
   hasGenerateTotalTime = -1;
   timer?: ProcessTimer;
-  /** Holds the watch that shows the timer's value on the page. */
+  /** The scope of the watcher that shows the timer's value on the page. */
   lastEffectScope?: EffectScope;
-  /** The seconds that a paused job had run when it was found again. */
+  /** For how many seconds a paused job had run when it was found again. */
   pauseTimeUse?: number;
-  /** When the connection to the running job was lost. */
+  /** The time when the connection was lost during a job. */
   lostAt?: number;
-  /** The job itself. */
+  /** The task of that job. */
   protected lostTask = '';
-  /** The reports of the machine drive the page. */
+  /** Whether reports of the machine update the page. */
   triggerMonitoring = false;
-  /** What the machine still reports of its previous job does not count. */
+  /** Ignores what the machine still reports about its previous job. */
   isIgnoreFinishProcessState = false;
   isIgnoreCancelProcessState = false;
   hasCalculateGCode = false;
-  /** A data address. */
+  /** A data URL. */
   canvasSnapshotImg?: string;
   /** The user has left the page. */
   isRouterBack = false;
   isCancelUpload = false;
-  /** A fraction. */
+  /** From 0 to 1. */
   uploadPercent = 0;
   /** Turned back on when the processing page closes. */
   enableDataSource?: boolean;
 
   readonly processingMode = ref<ProcessMode>('LASER_PLANE');
   readonly isReliefProcess = ref(false);
-  /** Seconds, -1 without an estimate; the second one is for the whole task list. */
+  /** In seconds, or -1 without an estimate. The second one is for the whole task list. */
   readonly totalTime = ref(-1);
   readonly totalTaskTime = ref(-1);
-  /** Milliseconds: elapsed, or remaining when the page counts down. */
+  /** In milliseconds: the elapsed time, or the remaining time when the page counts down. */
   readonly timeUse = ref(0);
   /** Elapsed seconds. */
   readonly realTimeUse = ref(0);
@@ -63,7 +63,7 @@ export class JobState {
   readonly isRepeatProcess = ref(false);
   readonly uploadChecking = ref(false);
 
-  /** All fields as they are before any job. */
+  /** The values of all fields before any job. */
   readonly defaultState: Readonly<Record<string, unknown>> = Object.freeze(
     Object.fromEntries(
       Object.entries(this).map(([name, value]) => [name, isRef(value) ? ref(value.value) : value]),

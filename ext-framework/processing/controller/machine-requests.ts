@@ -1,7 +1,7 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { GuardedRequest, ProcessingExt } from './processing-ext';
 
-/** What every laser has; printers share their controller. */
+/** Gets a part that every laser has. Printers use the same controller, but don't have these parts. */
 export function partOf<K extends 'frame' | 'uploadGCode'>(
   ext: ProcessingExt,
   name: K,
@@ -12,8 +12,8 @@ export function partOf<K extends 'frame' | 'uploadGCode'>(
 }
 
 /**
- * Runs a request behind the model's checks. A refusal fails it: the extension itself only names the check, and
- * whoever pressed the button must not take that for done.
+ * Runs a request after the model's checks. Throws when a check refuses: the extension only answers the name of the check,
+ * which the caller could take for success.
  */
 export async function runGuarded(request: GuardedRequest, onAllowed?: () => void): Promise<void> {
   let refusedBy: string | undefined;
@@ -29,7 +29,7 @@ export async function runGuarded(request: GuardedRequest, onAllowed?: () => void
   if (refusedBy !== undefined) throw { message: '', ...(answer as object), code: -1, key: refusedBy };
 }
 
-/** Settles as the task does, or fails with the text `reason` when the device is lost first. */
+/** Settles as the task does, but rejects with the text `reason` if the device is disconnected first. */
 export async function whileConnected<T>(
   ext: Pick<DeviceExtBase, 'once' | 'off'>,
   reason: string,

@@ -11,7 +11,7 @@ const MESSAGES: Readonly<Record<string, { title: string; content: string }>> = {
   },
 };
 
-/** Tells the host's message center that the job of this app has finished or that its machine is lost. */
+/** Tells the host's message center when the job of this app has finished or its machine is disconnected. */
 export function postJobMessage(ext: ProcessingExt, state: string): void {
   const message = Object.hasOwn(MESSAGES, state) ? MESSAGES[state] : undefined;
   if (!message) return;

@@ -13,7 +13,7 @@ const prepared = {
   '/app/task/preview.png': 'picture',
 };
 
-/** A machine to whose transfer the test holds the ends. */
+/** A machine whose transfer ends when the test says so. */
 function createUpload(options: FakeMachineOptions = {}) {
   const transfer = {} as { resolve(value: unknown): void; reject(error: unknown): void };
   const sent = new Promise((resolve, reject) => Object.assign(transfer, { resolve, reject }));

@@ -12,11 +12,11 @@ import type { MachineRequest, ProcessingExt } from './processing-ext';
 interface TransferHooks {
   onUploaded(): void;
   onCheckResult(result: string): unknown;
-  /** The page that has ordered it was left. */
+  /** The user has left the page that ordered the upload. */
   isLeft(): boolean;
 }
 
-/** Brings a prepared job to the machine and passes the user's commands on to it. */
+/** Sends a prepared job to the machine, and passes the user's commands on to it. */
 export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPreparation<E> {
   private readonly uploads = new UploadAttempts();
 
@@ -39,7 +39,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
       await whileConnected(ext, 'disconnect', () =>
         ext.uploadGCode!(
           async (transfer) => {
-            // The machine may have been lost while the checks still ran.
+            // The connection may have been lost while the checks were running.
             if (failure) throw new Error(failure);
             upload = this.uploads.begin(ordered);
             this.isCancelUpload = false;
@@ -61,7 +61,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
       );
     } catch (error) {
       failure = failureText(error);
-      // A transfer that goes on all the same must not count for a success later.
+      // If the transfer goes on all the same, it must not count as a success later.
       upload?.cancel(error);
       if (upload?.isNewest) this.leaveUpload();
       throw new Error('uploadGCodeError', { cause: error });
@@ -114,7 +114,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.setCanvasSnapshotImg();
   }
 
-  /** During the transfer the machine has told the end of the job before, which is not that of this one. */
+  /** The page follows the machine only after the transfer: until then, the machine may report the end of the job before. */
   private followNewJob(): void {
     this.handleSpecialProcessStatus();
     this.triggerMonitoring = true;
@@ -129,7 +129,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
   private showProgress(fraction: number, onProgress: (fraction: number) => void): void {
     if (this.isCancelUpload && this.uploadPercent === 0) {
-      // The machine could not be told before the transfer had begun.
+      // The user has cancelled before the transfer began, and the machine could not be told then.
       this.cancelUploadGCode().catch((error) => this.logger.error('cancelUploadGCode', error));
       this.isCancelUpload = false;
     }
@@ -144,7 +144,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.updateStepName('PREVIEW');
   }
 
-  /** Fails when the machine may go on. One that has begun the job and does not give it up stays on the page. */
+  /** Throws when the machine may go on. If it has begun the job and doesn't give it up, the job stays on the page. */
   async cancelUploadGCode(): Promise<void> {
     const { ext } = this;
     this.isCancelUpload = true;
@@ -159,8 +159,8 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   }
 
   /**
-   * Cancels the job on the machine. Only what the machine has confirmed ends the page's job: after a refusal,
-   * a failure or no answer the page goes on as it was.
+   * Cancels the job on the machine. The job on the page only ends when the machine has confirmed that. After a refusal, a
+   * failure or no answer, the page goes on as before.
    */
   async cancelProcess(): Promise<void> {
     const { ext } = this;
@@ -169,7 +169,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
       await whileAnswered(ext, () => ext.job!.cancel());
     } catch (error) {
       this.logger.error('cancelProcess', error);
-      // It goes on as far as anybody knows, and the job asks the machine.
+      // The job may still run, so the page goes on following it.
       this.callProcessPage(this.taskId);
       this.followJob();
       throw error;
@@ -205,7 +205,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     }
   }
 
-  /** The next upload takes its files from the task of the last one. */
+  /** The next upload uses the files of the last task. */
   async repeatProcess(): Promise<void> {
     this.setIsRepeatProcess(true);
     this.resetProcessStatus();
@@ -213,10 +213,10 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     if (totalTime !== -1) this.ext.taskDeviceInfo = { totalTime };
   }
 
-  /** The page that opens shows the job that the machine is at, whoever has sent it, and runs that one again. */
+  /** The page that opens shows the job that the machine works on, of whichever phone. Repeating then means that job. */
   intoProcessing(): void {
     const { deviceInfo, job } = this.ext;
-    // Not every machine tells the task of a native job among the rest.
+    // Not every machine reports the task of a native job in its device information.
     this.callProcessPage(String(job?.state.taskId || (deviceInfo.taskId ?? this.taskId)));
     this.followJob();
     this.ext.updateReactiveData('processing.visible', true);

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A machine with a design on its canvas, and the steps of its builder as they happen. */
+/** A machine with a design on its canvas. `steps` lists the calls of its builder. */
 function createJob(options: FakeMachineOptions = {}) {
   const fake = createFakeMachine(options);
   const { ext, disk } = fake;

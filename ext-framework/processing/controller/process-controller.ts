@@ -5,7 +5,7 @@ import { MultiProcess } from './multi-process';
 import type { ProcessingExt } from './processing-ext';
 import { WalkBorderAbility } from './walk-border';
 
-/** The `processing` member of every extension. Models derive their own from it and replace single steps. */
+/** The `processing` member of every extension. Models derive their own classes from it and override single steps. */
 export class ProcessController<E extends ProcessingExt = ProcessingExt> extends MultiProcess<E> {
   private readonly framing: WalkBorderAbility;
   private readonly checks: CheckProcessAbility;

@@ -6,15 +6,15 @@ import { WorkClock } from '../process-manager/work-clock';
 const TICK_MS = 100;
 
 export interface ProcessTimer {
-  /** Milliseconds: elapsed, or remaining when counting down, which goes on below 0. */
+  /** In milliseconds: the elapsed time, or the remaining time of a countdown, which may go below 0. */
   readonly timeUse: Ref<number>;
-  /** `since` is when the time began to run, now by default. */
+  /** `since` is the time from which on to count, by default now. */
   start(since?: number): void;
   startCountdown(seconds: number, since?: number): void;
-  /** What has ended while the phone slept has not worked for all that time: then the estimate is nearer. */
+  /** If the job has ended while the phone slept, it has not run for all of that time. Then the estimate is used. */
   pause(estimateMs?: number): void;
   reset(): void;
-  /** Puts a countdown to where it stands after the elapsed seconds. */
+  /** Sets a countdown to its value after the elapsed seconds. */
   setStart(total: number, elapsed: number): void;
   setTimeUse(seconds: number): void;
 }
@@ -23,10 +23,10 @@ export interface ProcessTimer {
 export function useProcessTimer(onTick?: (timeUse: number) => void): ProcessTimer {
   const timeUse = ref(0);
   const clock = new WorkClock();
-  /** How much of the clock's time is in `timeUse`. */
+  /** The part of the clock's time that `timeUse` already contains. */
   let shownMs = 0;
   let isCountingDown = false;
-  /** Where a pause has stopped it. */
+  /** The value of `timeUse` when the timer was paused. */
   let saved: number | undefined;
 
   const tick = () => {

@@ -4,8 +4,8 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 export type MachineRequest = () => Promise<unknown>;
 
 /**
- * A request behind the model's checks: `onAllowed` gets the request to run, `onRefused` the name of the check
- * that refuses it.
+ * A request after the model's checks. `onAllowed` gets the request to run, `onRefused` the name of the check that refuses
+ * it.
  */
 export type GuardedRequest = (
   onAllowed: (request?: MachineRequest) => Promise<unknown>,
@@ -14,38 +14,38 @@ export type GuardedRequest = (
 
 export interface UploadOptions {
   processStartPoint: string;
-  /** The task that is run once more. */
+  /** The task that is repeated. */
   repeated?: string;
-  /** A fraction. */
+  /** Gets a value from 0 to 1. */
   onProgress(progress: number): void;
 }
 
-/** Behind the checks, the request makes the prepared job a task of its own and sends it. */
+/** After the checks, the request makes a task of the prepared job and sends it. */
 export type PageUpload = (
   ...args: [...Parameters<GuardedRequest>, options: UploadOptions]
 ) => Promise<unknown>;
 
-/** What the processing of jobs needs of a model, beyond what the base of all extensions has. */
+/** What processing a job needs of a model, besides what all extensions have. */
 export interface JobMachine {
-  /** Printers have their own way to print. */
+  /** Missing for printers, which send their prints in another way. */
   uploadGCode?: PageUpload;
-  /** For machines whose paused job goes on by their own button alone: what stands in its way. */
+  /** For machines whose paused job can only be continued by the machine's own button. Runs the checks before that. */
   restartProcessing?: GuardedRequest;
   checkProcessing?(): Promise<unknown>;
-  /** The names of the files that a print has in place of a program. */
+  /** The names of the files that a print has instead of a program. */
   readonly printFiles?: readonly string[];
-  /** Fails where the machine bears another head, or material of another height, than when the task was sent. */
+  /** Throws if the machine has another head, or material of another height, than when the task was sent. */
   assertSameParts?(taskId: string): Promise<void>;
   changeWalkBorderModal?(isVisible: boolean): void;
 
-  /** The machine is measuring: what it reports is no job. */
+  /** The machine is measuring, so its reports are not about a job. */
   readonly measuring?: boolean;
   /** The size of the program that was sent. */
   readonly gcodeSize?: number;
-  /** Takes the machine out of its upload mode. */
+  /** Ends the upload mode of the machine. */
   afterWriteFile?(isDone: boolean, isFailed: boolean): Promise<unknown>;
   filterByMode?(elements: Record<string, unknown>[], mode: string): Record<string, unknown>[] | undefined;
-  /** Where the user has put the axis of a rotary attachment; a number is its x. */
+  /** The position of the rotary attachment's axis that the user has set. A number is the x coordinate. */
   readonly centralAxis?: { readonly centralAxisPosition?: number | { startX: number; startY: number } };
   readonly snResourcePath?: { readonly previewPath: string };
   readonly md?: { blockWalkBorder?(): boolean };

@@ -6,7 +6,7 @@ import { taskFilesOf } from './job-files';
 import { partOf, whileConnected } from './machine-requests';
 import type { ProcessingExt } from './processing-ext';
 
-/** The file service takes a longer text for the program itself. */
+/** The file service takes longer texts for the program itself. */
 const MAX_PATH_LENGTH = 100;
 
 /** Framing: the machine traces the outline of the job before it burns. */
@@ -40,7 +40,7 @@ export class WalkBorderAbility {
     await this.frame(ordered, () => frame.start(program));
   }
 
-  /** Frames the job as it is now, without a stop in between. */
+  /** Frames the job as it is now, without stopping the running frame first. */
   async replaceWalkBorder(taskId?: string): Promise<void> {
     const { ext } = this;
     const frame = partOf(ext, 'frame');
@@ -53,7 +53,7 @@ export class WalkBorderAbility {
     await this.frame(ordered, () => frame.replace(program));
   }
 
-  /** The dialog closes once the machine has stopped, also when that takes longer than the call waits. */
+  /** The dialog closes when the machine has stopped, even if the caller no longer waits for that. */
   async stopWalkBorder(): Promise<void> {
     try {
       await whileAnswered(this.ext, () => this.stopAndClose());
@@ -79,7 +79,7 @@ export class WalkBorderAbility {
     throw ordered.reason;
   }
 
-  /** A frame that could not be built leaves no file: nothing else may be framed in its place. */
+  /** If a frame could not be built, its file is missing. Nothing else may be framed instead. */
   private async readProgram(source: string): Promise<string> {
     const { fileHelper } = this.ext;
     const isMissing = source.length <= MAX_PATH_LENGTH && !(await fileHelper.exists(source));

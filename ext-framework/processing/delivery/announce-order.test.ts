@@ -12,7 +12,7 @@ test.each([
   sent.onUploadProgress!({ progress });
   user.abort();
   expect(sent.signal!.aborted).toBe(isBrokenOff);
-  // Without the last byte the machine has no order, so nobody has to fear that it begins.
+  // Without the last byte the machine has no complete order, so it can't begin.
   expect(onOrder).toHaveBeenCalledTimes(isBrokenOff ? 0 : 1);
   expect(() => announceWithProgram(order)).toThrow();
 });

@@ -372,7 +372,7 @@ test.each<[string, { joins?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][]
   });
   const { delivery, ext, pass, report } = machine;
   ext.deviceInfo = { connected: true };
-  // At rest it names no task.
+  // When it is idle, it names no task.
   const tell = (state: string) => report(state, state === 'IDLE' ? '' : 'of another phone');
   tell('START_PROCESS');
   tell('IDLE');

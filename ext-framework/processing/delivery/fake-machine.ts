@@ -16,19 +16,19 @@ export const settled = (running: Promise<unknown>) =>
 
 interface Options {
   stop?: () => Promise<unknown>;
-  /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
+  /** How the machine answers a stop through the cloud. If missing, there is no cloud. */
   cloudStop?: () => Promise<unknown>;
   isStopped?: () => Promise<boolean>;
   isPaused?: () => Promise<boolean>;
-  /** What is reported is its state also when it is asked. */
+  /** When the machine is asked for its state, it answers the one that was last reported. */
   tellsState?: boolean;
-  /** Otherwise than by its reports. */
+  /** Answers its state in another way than by its reports. */
   askState?: () => Promise<unknown>;
-  /** It tells of a frame as of a job without a task. */
+  /** The machine reports a frame like a job without a task. */
   framesAsJob?: boolean;
 }
 
-/** A machine that tells in which order it hears of things. */
+/** A machine that lists what it is told, in that order. */
 export function createMachine({
   stop = async () => ({}),
   cloudStop,
@@ -73,7 +73,7 @@ export function createMachine({
     taskAtWork = taskId;
     ext.deviceInfo = { currentStatus: word as ReportedState };
   };
-  /** An order whose answer the test holds. */
+  /** An order that is answered when the test says so. */
   const order = (taskId = 'T1') => {
     const held = {} as { answer(): void; fail(error: unknown): void };
     const answered = new Promise((resolve, reject) => {

@@ -264,7 +264,7 @@ test('nor who ends one that was changed, and that somebody else has ended before
   report('START_PROCESS', 'of another phone');
   expect(await settled(delivery.stopFrame())).toBe('done');
   expect(heard).toEqual(['frame', 'frame']);
-  // The change may have been taken up late.
+  // The machine may carry out the change late.
   ext.deviceInfo = { connected: true, currentStatus: 'FRAME_WORKING' };
   expect(heard).toEqual(['frame', 'frame', 'stop']);
 });

@@ -6,7 +6,10 @@ import { createMachine, refusal, settled } from './fake-machine';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** It tells its state only when it is asked. As it rests, it has nothing to stop, and mostly names no task. */
+/**
+ * Cancels a job while the machine rests between two steps. The machine only tells its state when it is asked. It has nothing
+ * to stop then, and mostly names no task.
+ */
 async function cancelAtRest({ isFound = false, isNamed = false, framesAsJob = false } = {}) {
   const machine = createMachine({
     framesAsJob,
@@ -218,7 +221,7 @@ test.each([
     sleepPhone(600);
     await pass(5000);
     if (isLost) {
-      // Only now the page notices that.
+      // The page notices the lost connection only now.
       ext.connected = false;
       report('DISCONNECT', taskId);
       await pass(3000);
@@ -270,7 +273,7 @@ test.each([
   }
   const frame = () => settled(delivery.orderFrame(delivery.beginFrame(), async () => undefined));
   expect([ext.isHeadAtJob, await frame()]).toEqual([isKept, isKept ? 'device is busy / working' : 'done']);
-  // The gap is a part of the rest.
+  // The gap counts as a part of the rest.
   await pass(Math.max(20_000 - gapMs, 0));
   expect([ext.isHeadAtJob, await frame()]).toEqual([false, 'done']);
 });

@@ -80,7 +80,7 @@ test('a lost cancel, confirmed by the next one, leaves the next job alone', asyn
   order('T2');
   await pass();
   heard.length = 0;
-  // Its state may come ahead of its task.
+  // The machine may report its state before its task.
   report('BEFORE_START', 'T1');
   expect(heard).toEqual([]);
 });

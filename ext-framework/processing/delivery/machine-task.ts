@@ -6,8 +6,8 @@ interface TaskConfigs {
 }
 
 /**
- * The task that the machine works on, the empty text without one, or nothing when it does not answer. Over the cloud
- * alone not every machine tells it at once.
+ * The id of the task that the machine works on. Empty without a task, undefined without an answer. Through the cloud alone,
+ * not every machine answers at once.
  */
 export async function readMachineTask(
   { apis, connector }: Pick<DeviceExtBase, 'apis' | 'connector'>,

@@ -72,7 +72,7 @@ test.each([
   await pass(5000);
   expect(await cancelled).toBe(outcome);
   expect(heard[0]).toBe('cloud /new/stop');
-  // What it has answered would pass for live, also to whoever only asks.
+  // The answer must not make the last known state look live, not even after another question.
   void delivery.hearState();
   await pass(5000);
   expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');

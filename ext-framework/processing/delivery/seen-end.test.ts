@@ -11,9 +11,9 @@ type FakeExt = ReturnType<typeof createFakeExt>;
 const tell = (currentStatus: ReportedState) => (ext: FakeExt) => ext.updateDeviceInfo({ currentStatus });
 
 interface Behind {
-  /** What is heard by itself a second after the answer. */
+  /** A report that comes a second after the answer. */
   news?(ext: FakeExt): void;
-  /** What the machine says when it is asked. */
+  /** What the machine answers when it is asked. */
   ask?(ext: FakeExt): unknown;
 }
 const never = () => new Promise(() => {});

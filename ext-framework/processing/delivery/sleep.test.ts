@@ -20,7 +20,7 @@ test('a cancelled job that goes on is not stopped behind a sleep ahead of the ne
 });
 
 describe('a phone that sleeps', () => {
-  /** The page stands still, and the time goes on. */
+  /** The phone sleeps: no timers run, but the time goes on. */
   const fallAsleep = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
 
   it.each([
@@ -69,7 +69,7 @@ describe('a phone that sleeps', () => {
     const started = settled(delivery.start(hear('start', () => withTimeout(answered, 10_000))));
     await pass(1000);
     fallAsleep(70);
-    // All time-outs run at once, ahead of the answers that wait.
+    // When the phone wakes up, all timers run first, before answers that have waited.
     await pass(9000);
     const cancelled = isCancelled && settled(delivery.cancel());
     answer();
@@ -89,7 +89,7 @@ describe('a phone that sleeps', () => {
     expect(await settled(delivery.orderFrame(frame, hear('frame')))).toMatch('asleep');
     await pass(5000);
     expect(heard).toEqual(['T1']);
-    // What is ordered from now on is wanted.
+    // Orders after the sleep are wanted.
     expect(await settled(delivery.orderFrame(delivery.beginFrame(), hear('frame')))).toBe('done');
   });
 

@@ -10,7 +10,7 @@ interface Sending {
   onStop?: () => unknown;
 }
 
-/** A phone sends a job, up to the given percentage at first; the machine never answers. */
+/** A phone that sends a job, at first up to the given percentage. The machine never answers. */
 function sendByPhone(
   { delivery, hear }: Pick<ReturnType<typeof createMachine>, 'delivery' | 'hear'>,
   { percentage, onStop = hear('phone stops') }: Sending = {},
@@ -128,7 +128,7 @@ describe('a cancelled upload', () => {
   });
 
   it.each([
-    // It may have been more.
+    // The phone may have sent more than it has reported.
     [40, ['cancel', 'stop'], 'done'],
     [100, ['stop', 'stop'], 'done'],
   ])('of which the phone has sent %i per cent', async (progress, expected, outcome) => {

@@ -5,7 +5,7 @@ import { BatchTemplates } from './batch-templates';
 test('a batch hands its templates out step by step and passes over skipped ones', async () => {
   const table = Object.fromEntries(['a', 'b', 'c', 'd', 'e'].map((id, order) => [id, { order }]));
   const host = { getProcessTableData: async () => table } as never;
-  // Hosts know only the extension.
+  // The host only knows the extension, not its parts.
   const batch = createFakeExt({ parts: { batchTemplates: (ext) => new BatchTemplates(ext, host) } });
   await batch.getBatchTemplateData();
   batch.initBatchTemplateSkipped();

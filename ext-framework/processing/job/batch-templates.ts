@@ -3,19 +3,19 @@ import { BatchEntryType } from '../../contract/processing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 
 export interface BatchTemplateStatus {
-  /** Orders of the current step. */
+  /** The order numbers of the current step. */
   processing: number[];
   beginTemplateOrder?: number;
   endTemplateOrder?: number;
-  /** Where the previous step ended. */
+  /** The end of the previous step. */
   lastTimeTemplateOrder?: number;
   skipped: number[];
 }
 
-/** Hands the templates of a batch out, one step of several places after the other. */
+/** Assigns the templates of a batch to the places of each step. */
 export class BatchTemplates {
   originBatchTemplateData: (BatchTemplate & { templateId: string })[] = [];
-  /** Those still to run. */
+  /** The templates that still have to run. */
   batchTemplateData: (BatchTemplate & { templateId: string })[] = [];
   isBatchTemplateEmpty = false;
   readonly batchTemplateStatus: BatchTemplateStatus = { processing: [], skipped: [] };
@@ -40,7 +40,7 @@ export class BatchTemplates {
   }
 
   async getBatchTemplateData(): Promise<void> {
-    // Without a table, those of the last batch must not run again.
+    // Cleared first: if the table can't be read, the templates of the last batch must not run again.
     this.originBatchTemplateData = [];
     this.batchTemplateData = [];
     const table = Object.entries(await this.service.getProcessTableData());
@@ -58,14 +58,14 @@ export class BatchTemplates {
     this.ext.extInfo = { batchTemplateSkip: [] };
   }
 
-  /** Takes the next templates for the places of a step; answers the places that got one. */
+  /** Assigns the next templates to the places of a step. Answers the places that got one. */
   calculateBatchTemplateStatus<T extends object>(places: T[]): (T & { batchTemplateItemId: string })[] {
     const templates = this.batchTemplateData.slice(0, places.length);
     const status = this.batchTemplateStatus;
     status.lastTimeTemplateOrder = status.endTemplateOrder;
     status.processing = templates.map(({ order }) => order);
     status.beginTemplateOrder = templates[0]?.order;
-    // A step that is not full has no end of its own.
+    // If the step isn't full, the former end stays.
     status.endTemplateOrder = templates[places.length - 1]?.order ?? status.endTemplateOrder;
     this.keepPending(this.batchTemplateData.slice(places.length));
     return templates.map(({ templateId }, at) => ({ ...places[at]!, batchTemplateItemId: templateId }));

@@ -9,7 +9,7 @@ export interface ExtJobPlatform extends JobPlatform {
   readonly zqm: JobKit & AlphaKit;
 }
 
-/** The job that an extension prepares itself. */
+/** The parser for jobs that an extension prepares itself. */
 export class ProcessDataParser extends JobDataParser {
   constructor(platform: ExtJobPlatform, maskInfo?: MaskInfo) {
     const rules = {
@@ -32,7 +32,7 @@ export class ProcessDataParser extends JobDataParser {
     this.parseCanvas(canvasData, deviceData);
   }
 
-  /** Elements that do not count for the canvas are burnt too, so the job's rectangle takes them in. */
+  /** Elements that the canvas doesn't count are burnt, too, so they belong to the job's rectangle. */
   override async saveElements(): Promise<void> {
     for (const { elementConfig } of this.elementsData) {
       for (const element of elementConfig) this.jobBounds.add(element);

@@ -8,43 +8,46 @@ import type { FileHelper } from '../../contract/file-service';
 import { JobFile, type PreparedJob } from './prepared-job';
 
 const RECORD = 'task/prepared.json';
-/** So far the time of a file may be ahead of the clock. */
+/** By rounding, the time of a file may be ahead of the clock by this much. */
 const ROUNDING_MS = 2000;
-/** The phone's clock was set back since a file of that time was written. */
+/** Whether the phone's clock was set back since the file was written. */
 export const isAheadOfClock = (writtenAt: number): boolean => writtenAt > Date.now() + ROUNDING_MS;
 
-/** What is known of the files that lie in "task/" itself. */
+/** What is known of the files in "task/" itself. */
 interface Known {
-  /** By name: the contents that the app's preparations have left. */
+  /** The contents that the app's own preparations have left, by file name. */
   left: Partial<Record<string, string>>;
-  /** The folder of the job that they belong to, whichever machine's it is. */
+  /** The folder of the job to which the files belong. It may be a job for any machine. */
   job?: string;
-  /** The names of what a preparation is making: when the app ends meanwhile, half of it may lie there. */
+  /** The names of the files that a preparation is writing. If the app ends meanwhile, they may be incomplete. */
   making?: readonly string[];
-  /** The last program of the native side. */
+  /** The last program that the native side has written. */
   native?: NativeProgram;
 }
 
 interface NativeProgram {
   content?: string;
-  /** When it was written. */
+  /** The time when it was written. */
   time?: number;
-  /** The one that was asked to send it; until then, the first whose job somebody has asked about since. */
+  /** The machine that was asked to send the program. Until then, the first one that was asked about its job since. */
   machine: string;
   isUnsent?: boolean;
 }
 
 const modelOf = (machine: string) => machine.slice(0, machine.lastIndexOf('/'));
 
-/** The user may choose another machine of the model for it until it is sent, then only one without a design of its own. */
+/**
+ * Until it is sent, the user may choose another machine of the model for the program. After that, only a machine without a
+ * design of its own may get it.
+ */
 const isForAnother = ({ machine, isUnsent }: NativeProgram, asked: string, own?: PreparedJob) =>
   isUnsent || !own?.design ? modelOf(machine) !== modelOf(asked) : machine !== asked;
 
-/** By the phone's file service, which all machines share. */
+/** Belongs to the phone's file service, which all machines share. */
 const knownFiles = pageState('fixed-job-files', () => new WeakMap<FileHelper, Promise<Known>>());
 
 /**
- * The files of a job where the phone's kit and the native screens know them: in "task/" itself. The programs of all
+ * The files of a job in "task/" itself, where the phone's kit and the native screens expect them. The programs of all
  * machines are made there, and the native side writes some by itself.
  */
 export class FixedFiles {
@@ -54,7 +57,7 @@ export class FixedFiles {
     return `${this.ext.appDataPath}/task/${name}`;
   }
 
-  /** The name of a file that lies there, by any form of its path. */
+  /** The name of a file in "task/", from any form of its path. Undefined for other files. */
   nameOf(path: string): string | undefined {
     const { appDataPath } = this.ext;
     const local = path.startsWith(`${appDataPath}/`) ? path.slice(appDataPath.length + 1) : path;
@@ -62,8 +65,8 @@ export class FixedFiles {
   }
 
   /**
-   * Belongs ahead of a preparation, which makes the second names anew, and behind one that has failed. Answers as `note`
-   * does.
+   * To be called before a preparation, with the names of the files that it writes as `making`, and after one that has
+   * failed. Answers the same as `note`.
    */
   async clear(names: readonly string[], making: readonly string[] = []): Promise<boolean> {
     const { fileHelper } = this.ext;
@@ -71,15 +74,15 @@ export class FixedFiles {
     try {
       for (const name of names) await fileHelper.emptyAppDirSync(this.path(name), true);
     } finally {
-      // What the phone does not remove is not sent either.
+      // Also noted if the phone can't remove a file, so that it isn't sent.
       isKept = await this.note(names, { making });
     }
     return isKept;
   }
 
   /**
-   * Remembers what a preparation has left. It goes on unless what it makes is told anew. Answers whether the next start of
-   * the app will know it, too: on a full phone that finds what was noted before.
+   * Notes what a preparation has left. Without `making`, the preparation is still running. Answers whether the note could be
+   * stored: on a full phone, the next start of the app finds the one before.
    */
   async note(
     names: readonly string[],
@@ -92,21 +95,21 @@ export class FixedFiles {
     return this.save(known);
   }
 
-  /** By the copy in the job's folder: the native side may have written another one in its place since. */
+  /** Uses the copy in the job's folder, as the native side may have written another file since. */
   private async leftBy(job: string | undefined, name: string): Promise<string | undefined> {
     const copied = job && (await this.contentOf(name, job));
     return copied ? contentAt(await this.timeOf(name), copied) : this.contentOf(name);
   }
 
-  /** The folder of the job that was made last, and how long its program was. */
+  /** The folder of the job that was made last, and the length of its program. */
   async lastJob(): Promise<{ folder?: string; size: number }> {
     const { job, left } = await this.known();
     return { folder: job, size: Number.parseInt(left[JobFile.program] ?? '', 10) };
   }
 
   /**
-   * Which of the files the native side has written itself; none without the first one, the program. They are meant
-   * for the machine that is asked to send them, and not for another one that has a job of its own.
+   * The files that the native side has written itself. Empty if the first one, the program, is not among them. They are
+   * meant for the machine that is asked to send them, not for another one that has a job of its own.
    */
   async findNative(names: readonly string[], machine: string, own?: PreparedJob): Promise<string[]> {
     const known = await this.known();
@@ -116,9 +119,9 @@ export class FixedFiles {
     if (await this.isOfOtherPage(program, content, machine)) return [];
     const { native } = known;
     const time = await this.timeOf(program);
-    // The same text may have been written once more, for this machine.
+    // The native side may have written the same text again, for this machine.
     const isKnown = native !== undefined && isSameContent(content, native.content) && native.time === time;
-    // Who has merely asked about it may not be the one that it is for.
+    // If a machine was only asked about its job, the program may be meant for another one.
     if (isKnown && (own || !native.isUnsent) && isForAnother(native, machine, own)) return [];
     if (!isKnown && program === JobFile.program) {
       known.native = { content, time, machine, isUnsent: true };
@@ -132,27 +135,27 @@ export class FixedFiles {
     return found;
   }
 
-  /** What the native side has written for the machine is newer than all that it was sent. */
+  /** Whether the native side has written a program for the machine that was not sent yet. */
   async isNativeNew(machine: string): Promise<boolean> {
     const { native } = await this.known();
     return native?.isUnsent === true && native.machine === machine;
   }
 
-  /** The machine is asked to send the program, which the native side has written. */
+  /** Notes that the machine was asked to send the program of the native side. */
   async noteTaken(program: string, machine: string): Promise<void> {
     const known = await this.known();
     known.native = { content: await this.contentOf(program), time: await this.timeOf(program), machine };
     await this.save(known);
   }
 
-  /** The app may be open in a second web view, too, which has made a job for another machine since. */
+  /** The app may also be open in a second web view, which has made a job for another machine since. */
   private async isOfOtherPage(name: string, content: string, machine: string): Promise<boolean> {
     const { fileHelper, appDataPath } = this.ext;
     const told = await fileHelper.read2JSON<Known | null>(`${appDataPath}/${RECORD}`).catch(() => null);
     return isSameContent(content, told?.left?.[name]) && !told?.job?.startsWith(`${machine}/`);
   }
 
-  /** Tells at once whether a file was written anew: a large one's checksum takes long. */
+  /** Shows whether a file was written again. For a large file a checksum would take long. */
   async stampOf(name: string): Promise<string> {
     const file = await askAgainIfEmpty(() => this.ext.fileHelper.statFile(`task/${name}`));
     return `${file?.size} ${file?.mtimeMs}`;
@@ -162,13 +165,16 @@ export class FixedFiles {
     return (await this.ext.fileHelper.statFile(`task/${name}`))?.mtimeMs;
   }
 
-  /** On one wrong word that there is no such file, the job before would be burnt, or a new one lose its design. */
+  /**
+   * Asked again if the file seems to be missing: after a wrong answer, the job before would be burnt, or a new one would
+   * lose its design.
+   */
   private contentOf(name: string, folder = 'task/'): Promise<string | undefined> {
     const { fileHelper, appDataPath } = this.ext;
     return askAgainIfEmpty(() => contentOf(fileHelper, appDataPath, folder + name));
   }
 
-  /** Unwritten, it lasts as long as the page. */
+  /** If the record can't be stored, it is kept until the page is closed. */
   private save(known: Known): Promise<boolean> {
     const { fileHelper, appDataPath } = this.ext;
     const write = (path: string) => fileHelper.writeData(path, JSON.stringify(known));
@@ -181,7 +187,8 @@ export class FixedFiles {
     if (!known) {
       known = this.readRecord();
       knownFiles.set(fileHelper, known);
-      // A failed reading is no empty record: a machine would get what was made for another. The next call reads anew.
+      // A failed reading must not count as an empty record: a machine could get a program for another one. So the next call
+      // reads again.
       known.catch(() => knownFiles.delete(fileHelper));
     }
     return known;
@@ -191,14 +198,17 @@ export class FixedFiles {
     const { fileHelper, appDataPath } = this.ext;
     const path = `${appDataPath}/${RECORD}`;
     const none: Known = { left: {} };
-    // Without a record, what lies there counts for the native side's.
+    // Without a record, the files count as written by the native side.
     if (!(await hasWhole(fileHelper, path))) return none;
     const known = await fileHelper.read2JSON<Known | null>(path).catch(() => null);
-    // With one that can't be read it may have been made for another machine.
+    // If the record can't be read, the files may have been made for another machine, so they are treated as incomplete.
     return this.disownHalves(known?.left ? known : { ...none, making: Object.values(JobFile) });
   }
 
-  /** What an earlier page was making when it ended is nobody's. The native side may have written others since. */
+  /**
+   * Files that an earlier page was writing when it ended are not sent to any machine. The native side may have written
+   * others since.
+   */
   private async disownHalves({ making = [], ...known }: Known): Promise<Known> {
     for (const name of making) {
       const time = (await this.timeOf(name)) ?? 0;

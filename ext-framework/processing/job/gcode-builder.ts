@@ -14,7 +14,7 @@ import { type ExtJobPlatform, ProcessDataParser } from './data-parser';
 import { createJobPlatform, type JobExt } from './job-ext';
 
 export interface GcodeOptions {
-  /** The program is handed out and not run: a layered job then is one ordinary program. */
+  /** The program is exported, not run. Layered jobs become one ordinary program then. */
   isExportGcode?: boolean;
 }
 
@@ -23,8 +23,8 @@ export interface ManifestOptions {
 }
 
 /**
- * Turns the extension's parsed job into its program and its framing program. A model overrides the three
- * hooks that fill the manifest.
+ * Makes the program and the framing program of the extension's parsed job. A model overrides the three hooks that fill the
+ * manifest.
  */
 export class GcodeBuilder<E extends JobExt = JobExt> {
   protected readonly logger: Logger;
@@ -33,12 +33,12 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     this.logger = ext.createLogger('[加工文件生成器]');
   }
 
-  /** The parser of a new job. */
+  /** Creates the parser of a new job. */
   preProcessGcodeData(): ProcessDataParser {
     return new ProcessDataParser(this.platform, this.ext.deviceContext.maskInfo);
   }
 
-  /** The kit's reply; whoever runs the job fails it when the code is not 0. */
+  /** Answers the kit's reply. The caller has to check its code, as only 0 is a success. */
   async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
     const { config, dataParser } = this.ext;
     if (!dataParser) return undefined;
@@ -49,7 +49,10 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     return this.genProcessGcode(request, options);
   }
 
-  /** Who taps "frame" while the job is still being read would have it burnt like a frame: whole, without its mask. */
+  /**
+   * If the user has tapped "frame" while the job was being read, it was read for a frame. Without this it would be burnt
+   * like that: whole, without its mask.
+   */
   protected async takeForJob(): Promise<void> {
     const { parser } = this;
     if (!parser.isReadForFrame) return;
@@ -85,8 +88,8 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
   }
 
   /**
-   * Builds the framing program of the last parsed job. A failure is only logged, as the job can run without;
-   * the program file is then missing, so that no other job's outline is framed.
+   * Makes the framing program of the last parsed job. A failure is only logged, as the job can run without it. The file is
+   * missing then, so that the outline of another job isn't framed.
    */
   async walkBorderGcode(): Promise<void> {
     const { dataParser, programs } = this.ext;
@@ -102,7 +105,7 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
       this.logger.error('walkBorderGcode error', error);
     } finally {
       dataParser.isWalkBorder = false;
-      // The job may be made after its frame.
+      // The program of the job may be made after its frame.
       source.updateProcessParams(jobParams);
     }
     await programs.noteFrame();
@@ -123,12 +126,12 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     await buildBorderProgram(this.parser);
   }
 
-  /** What a frame is made with. A model may derive it from the settings and the size of the outline. */
+  /** The parameters of a frame. A model may derive them from the settings and the size of the outline. */
   getWalkBorderParams(_outline?: { width: number; height: number }): WalkBorderParams {
     return this.getWalkBorderSettings();
   }
 
-  /** The user's settings, or the mode's defaults when those were made for another canvas. */
+  /** The user's settings. If they were made for another canvas, the defaults of the mode. */
   getWalkBorderSettings(): WalkBorderParams {
     const { walkBorderParams: own, dataSource, config } = this.ext;
     const isForeign = own?.canvasId && own.canvasId !== dataSource?.canvasId;
@@ -164,7 +167,7 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     return surface;
   }
 
-  /** Draws the views of the measured body, which pages then read anew. */
+  /** Draws the views of the measured body, and has the pages read them again. */
   async genUnfoldedViewSync(): Promise<void> {
     await genUnfoldedView(this.platform);
     await this.ext.curve?.updateCylCurveMeasureData();

@@ -12,11 +12,11 @@ import type { SegmentedProcess } from './segmented-process';
 
 /** One layer of a job that runs layer by layer, as pages show it. */
 export interface LayerEntry {
-  /** The id of the layer's first element, which names the layer's files. */
+  /** The id of the layer's first element. The layer's files are named after it. */
   id: string;
   layer_id?: number;
   layerTag?: string;
-  /** Estimated seconds, -1 when there is no estimate. */
+  /** The estimate in seconds, or -1. */
   time?: number;
   isDone?: boolean;
   timeUse?: number;
@@ -28,7 +28,7 @@ export interface LayerInfo {
   layerOrder?: LayerEntry[];
 }
 
-/** What preparing a job needs of the extension that it is prepared for. */
+/** What the preparation of a job needs of its extension. */
 export interface JobExt {
   readonly id: string;
   readonly config: { readonly process?: JobProcessConfig };
@@ -37,7 +37,7 @@ export interface JobExt {
   readonly dataSource?: ProjectDataSource | null;
   readonly taskManager: TaskManager;
   readonly isInProcessing: boolean;
-  /** The last job is run once more. */
+  /** The last job is repeated. */
   readonly againProcess?: boolean;
   readonly dataParser?: JobDataParser;
   readonly walkBorderParams?: Partial<WalkBorderParams> & { canvasId?: string };
@@ -46,7 +46,7 @@ export interface JobExt {
   createLogger(tag: string): Logger;
   showMessage(message: { key: string; type: string; contentI18nKey: string }): unknown;
 
-  /** An assigned record is merged into the known one and announced. */
+  /** A record that is assigned is merged into the known one, and announced. */
   get extInfo(): LayerInfo;
   set extInfo(info: LayerInfo);
   get taskDeviceInfo(): { totalTime?: unknown };

@@ -7,12 +7,12 @@ interface Phone {
 }
 
 /**
- * In place of a job of which a phone that has lost its power has kept only a part. The machine gets nothing of it, nor
- * what was written for another one.
+ * Replaces a job that is incomplete because the phone has lost its power. The machine gets neither this job nor one that was
+ * written for another machine.
  */
 const LOST: PreparedJob = { folder: 'lost/', design: { processMode: '', elementsData: [] } };
 
-/** The text of a file of the job; empty without one. */
+/** The text of a file of the job. Empty if there is no such file. */
 export async function readJobText({ appDataPath, fileHelper }: Phone, path: string): Promise<string> {
   const fullPath = `${appDataPath}/${path}`;
   return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
@@ -24,7 +24,7 @@ export async function openJob(phone: Phone, folder: string): Promise<PreparedJob
   return { folder, design: design ?? undefined };
 }
 
-/** The same for one of an earlier start of the app. `size` is how long its program was then. */
+/** The same for a job from before a restart of the app. `size` is the length that its program had. */
 export async function reopenJob(phone: Phone, folder: string, size: number): Promise<PreparedJob> {
   const program = await phone.fileHelper.statFile(folder + JobFile.program);
   if (program && program.size < size) return LOST;

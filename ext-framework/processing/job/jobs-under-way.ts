@@ -1,11 +1,11 @@
 import { pageState } from '@/common/page-state';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 
-/** The jobs of all machines that are being made or wait for that. */
+/** The jobs of all machines that are being made, or wait for that. */
 const underWay = () =>
   pageState('jobs-being-made', () => ({
     count: 0,
-    /** The user has turned to another machine meanwhile. */
+    /** The user has switched to another machine meanwhile. */
     isLeft: false,
   }));
 
@@ -20,7 +20,7 @@ export function whileUnderWay<T>(making: Promise<T>): Promise<T> {
 
 export const prepareJob = <T>(make: () => Promise<T>): Promise<T> => whileUnderWay(prepareExclusively(make));
 
-/** The user turns to another machine. Answers whether a job is still under way. */
+/** To be called when the user switches to another machine. Answers whether a job is still being made. */
 export function leaveJobs(): boolean {
   const jobs = underWay();
   jobs.isLeft = jobs.count > 0;

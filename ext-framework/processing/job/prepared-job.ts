@@ -2,41 +2,43 @@ import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { ElementGroup } from '@/gcode/job/types';
 import type { FileHelper } from '../../contract/file-service';
 
-/** The names of a job's files, in its own folder as in "task/". */
+/** The names of a job's files, both in its own folder and in "task/". */
 export const JobFile = {
   program: 'gcode.txt',
   frame: 'border.txt',
   preview: 'preview.png',
-  /** What some machines are sent in place of the bare program. */
+  /** The package that some machines get instead of the bare program. */
   package: 'orvel.xf',
 } as const;
 
-/** Beside them: the design that the job was made of, or null. */
+/** In the job's folder: the design from which the job was made, or null. */
 export const DESIGN = 'design.json';
 
 export const NO_PROGRAM = 'There is no program to send.';
 
-/** A full phone may leave it empty. The order behind it could burn what the machine still has of another job. */
+/**
+ * On a full phone the file may be empty. With the next order, the machine could then burn what it still has of another job.
+ */
 export async function readPackage(files: Pick<FileHelper, 'readBlob'>, path: string): Promise<Blob> {
   const data = await files.readBlob(path);
   if (!data.size) throw new Error(NO_PROGRAM);
   return data;
 }
 
-/** What is asked of a job once its program is made. The elements themselves may take much memory. */
+/** The facts about a job that are needed after its program was made. The elements themselves may take much memory. */
 export interface JobDesign {
   processMode: string;
   /** A `WorkingType`. */
   workingType?: number;
-  /** Of the machine, as the program has it. */
+  /** The calibration of the machine that the program was made with. */
   calibration?: string;
-  /** How far its reliefs lead the head down, in mm. */
+  /** How far the head moves down for reliefs, in mm. */
   descent?: number;
-  /** Of the program, in bytes. */
+  /** The size of the program in bytes. */
   programSize?: number;
-  /** Of the material, in mm, where the design has it. */
+  /** The focal length for the material in mm, if the design has it. */
   focalLen?: number;
-  /** By the phone's clock. */
+  /** The time of the phone's clock when the job was made. */
   madeAt?: number;
   elementsData: readonly Pick<ElementGroup, 'processingParams'>[];
 }
@@ -60,12 +62,12 @@ export const designOf = ({
   elementsData: elementsData.map(({ processingParams }) => ({ processingParams })),
 });
 
-/** A job that was made of one design for one machine. Nobody changes it: another design is another job. */
+/** A job that was made from one design for one machine. It is never changed: another design gives another job. */
 export interface PreparedJob {
-  /** Belongs to the job alone; relative to the app data folder, with a slash at its end. */
+  /** The folder that only this job uses, relative to the app data folder, with a slash at its end. */
   readonly folder: string;
-  /** Absent for a program that was made elsewhere. */
+  /** Missing for a program that was made elsewhere. */
   readonly design?: JobDesign;
-  /** The stamp of what the native side had written, of which this is a copy. */
+  /** If this is a copy of files that the native side has written: their stamp. */
   readonly written?: string;
 }

@@ -45,7 +45,7 @@ function createMachine(phone: FakePlatform, snCode: string, id = 'SabloMax') {
     info: ext.deviceInfo,
     make,
     prepare: (text: string) => programs.generate(false, () => make({ [program]: text, [frame]: text })),
-    /** Its frame follows the program. */
+    /** The frame is made after the program. */
     prepareOnPage: (text: string) =>
       programs.prepare(async () => {
         phone.files.set(`task/${program}`, text);
@@ -61,7 +61,7 @@ function createMachine(phone: FakePlatform, snCode: string, id = 'SabloMax') {
   };
 }
 
-/** Two machines on one phone, where somebody else may write programs too. */
+/** Two machines on one phone, where others may write programs, too. */
 function createMachines(phone = new FakePlatform()) {
   const path = `task/${program}`;
   function write(text: string): void {
@@ -74,7 +74,7 @@ function createMachines(phone = new FakePlatform()) {
 
 type Machines = ReturnType<typeof createMachines>;
 
-/** The app starts anew: of the phone only its files are left. */
+/** Restarts the app: only the files on the phone are left. */
 function restart({ phone }: Machines): Machines {
   const later = new FakePlatform();
   for (const [path, text] of phone.files) later.files.set(path, text);
@@ -82,7 +82,10 @@ function restart({ phone }: Machines): Machines {
   return createMachines(later);
 }
 
-/** The file that is written as the app ends is there by half, and none behind it. A new name is no half thing. */
+/**
+ * The app ends while it writes a file: that one is incomplete, and later ones are missing. Renaming a file is never
+ * incomplete.
+ */
 function endAt({ files }: FakePlatform, at: number): Promise<false> {
   const set = files.set.bind(files);
   const remove = files.delete.bind(files);
@@ -474,7 +477,7 @@ test('the last job can be sent again, and no more of them are kept', async () =>
   expect(await a.send('SabloMax_A_4')).toEqual(['4', '4']);
   expect(await a.send()).toEqual(['5', '5']);
   const folders = new Set([...phone.files.keys()].map((path) => path.slice(0, path.lastIndexOf('/'))));
-  // In each place the last two, and what lies in "task/" itself.
+  // The last two jobs in each place, and the files in "task/" itself.
   expect(folders.size).toBeLessThanOrEqual(6);
   await expect(a.send('SabloMax_A_1')).rejects.toThrow(NOTHING);
 });
@@ -527,7 +530,7 @@ test('one of the native side has none of a job that was made ahead of a new star
   const { a, write } = restart(machines);
   write('native');
   await a.programs.noteNative();
-  // Its estimate looks for it first.
+  // The estimate looks for the program first.
   await a.programs.find();
   expect(a.programs.design).toBeUndefined();
 });
@@ -597,7 +600,7 @@ test('whoever turns to a machine while the job of another one is being made neve
     for (const text of ['new', 'of the other']) disk.set(path, text);
   });
   await expect(ext.programs.take()).rejects.toThrow(NOTHING);
-  // It may still run, and be estimated.
+  // The job may still run, and its time may be estimated.
   expect(await ext.programs.find()).toMatch(/^prepared/);
 });
 

@@ -36,7 +36,7 @@ test('a program is no other machine’s whose head has another power, until it i
     return instanceId === 'a' ? a.follow('10 W') : b.follow('40 W');
   };
   await turnTo('a');
-  // It is connected in the background.
+  // This machine is connected in the background.
   await b.follow('40 W');
   expect(await a.isForAnother('10 W')).toBe(false);
   await turnTo('b');

@@ -8,14 +8,14 @@ type Ext = Pick<DeviceExtBase, 'appContext' | 'deviceInfo' | 'fileHelper' | 'id'
 
 interface Known<Head> {
   mounted?: Head;
-  /** The program that lay there when the head was exchanged, and the head of before. */
+  /** The time of the program that existed when the head was exchanged, and the former head. */
   last?: { writtenAt?: number; head: Head };
 }
 
 interface Options {
-  /** By another name it tells the same of something else that a program depends on. */
+  /** With another name, this follows something else on which a program depends. */
   name?: string;
-  /** Pages keep the jobs of each machine by themselves, the native side has one program for all. */
+  /** Pages keep the jobs of each machine separately, but the native side has one program for all machines of the model. */
   scope?: 'machine' | 'model';
 }
 
@@ -25,9 +25,9 @@ interface Notes {
 }
 
 /**
- * For which laser head the program was made that the native side has left. It chooses the powers by the head that it
- * knows, and may send the program of before once more. The head may also be exchanged while the app is closed, or be that
- * of another machine, to which the user has turned.
+ * Finds out for which laser head the native side has made its program. The native side chooses the powers by the head that
+ * it knows, and may send an older program again. The head may also be exchanged while the app is closed, or the user may
+ * have switched to another machine with another head.
  */
 export class ProgramHead<Head extends string | number> {
   constructor(
@@ -52,7 +52,7 @@ export class ProgramHead<Head extends string | number> {
     const { storage } = this.ext;
     const all = memoryBeside<Notes>(storage);
     const notes = all.get(key) ?? {
-      // Former versions kept all notes by machine.
+      // Former versions stored all notes by machine.
       known: { ...(storage.get<object | null>(key) ?? storage.get<object | null>(this.machineKey)) },
       following: Promise.resolve(),
     };
@@ -60,22 +60,22 @@ export class ProgramHead<Head extends string | number> {
     return notes as Notes & { known: Known<Head> };
   }
 
-  /** The native side knows the head of the current machine alone. */
+  /** The native side only knows the head of the current machine. */
   private get isUntold(): boolean {
     return this.isOfModel && isOtherCurrent(this.ext);
   }
 
   /**
-   * Belongs ahead of telling the native side of a head: what it writes from then on is for that one. Also where a machine
-   * becomes the current one.
+   * To be called before the native side is told about a head, as its programs are made for that head from then on. Also when
+   * a machine becomes the current one.
    */
   follow(head: Head | undefined): Promise<void> {
     if (this.isUntold) return Promise.resolve();
     const { notes } = this;
     const since = Date.now();
-    // Several may read the head at once: none of them knows it before its program is known, too.
+    // Several callers may read the head at the same time. Each of them waits until the program is known, too.
     const followed = notes.following.then(() => this.take(head, since));
-    // While the phone does not tell of the program, the head counts as new.
+    // If the phone doesn't tell when the program was written, the head isn't stored, and counts as new the next time.
     notes.following = followed.catch(() => undefined);
     return notes.following;
   }
@@ -86,7 +86,8 @@ export class ProgramHead<Head extends string | number> {
     if (head === undefined || head === before) return;
     if (before !== undefined) {
       const writtenAt = await askTwice(() => this.readTime());
-      // What the phone has written before it answers is for the new one. Its clock may have been set back since the last.
+      // A program that was written since the call is for the new head. A time in the future means that the clock was set
+      // back.
       const isNew = writtenAt !== undefined && writtenAt > since && writtenAt <= Date.now();
       if (!isNew && writtenAt !== known.last?.writtenAt) known.last = { writtenAt, head: before };
     }

@@ -17,7 +17,7 @@ const gcodeFile = ({ id }: LayerEntry) => layerFile(id, 'gcode.txt');
 
 /** Runs a screen-print job layer by layer: every layer has a manifest and a program of its own. */
 export class SegmentedProcess {
-  /** The elements of each layer of the last build, in the order of processing. */
+  /** The elements of each layer of the last job that was built, in the order of processing. */
   layerOrder: ProcessElement[][] = [];
   private readonly logger: Logger;
 
@@ -36,12 +36,12 @@ export class SegmentedProcess {
     return Boolean(isProcessByLayer && segmentedProcessing);
   }
 
-  /** A program that is handed out is one for all layers. */
+  /** An exported program contains all layers. */
   isLayered({ isExportGcode }: GcodeOptions = {}): boolean {
     return this.isScreenPrint && !isExportGcode;
   }
 
-  /** Writes the manifest of an ordinary job, or those of all layers. */
+  /** Writes the manifest of an ordinary job, or one for each layer. */
   async buildManifest(options?: GcodeOptions): Promise<SetupResult | undefined> {
     if (!this.isLayered(options)) return this.buildSingleManifest();
     await this.buildManifestsByLayer();
@@ -57,7 +57,7 @@ export class SegmentedProcess {
     const { ext, parser } = this;
     const { source } = parser;
     this.layerOrder = groupByLayer(source.elements);
-    // A running job goes on with the list it was started with.
+    // A running job keeps the list with which it was started.
     if (!ext.isInProcessing || !ext.extInfo.layerOrder) {
       const layerOrder = this.layerOrder.map(([first]) => layerEntry(first!));
       ext.extInfo = { currentProcessLayer: 0, layerOrder };
@@ -72,7 +72,7 @@ export class SegmentedProcess {
     }
   }
 
-  /** Writes the program of every layer; one that fails gives its code to the whole job. */
+  /** Writes the program of every layer. If one fails, its code counts for the whole job. */
   async genProcessGcode(request: GcodeRequest, options?: GcodeOptions): Promise<GcodeReply | undefined> {
     if (!this.isLayered(options)) return undefined;
     const replies: GcodeReply[] = [];
@@ -90,7 +90,7 @@ export class SegmentedProcess {
     return last && { ...last, code: failed ? (failed.code ?? -1) : 0, gcode };
   }
 
-  /** The sum of the layers' estimates in seconds, or -1 without any. */
+  /** The sum of the layers' estimates in seconds, or -1 if there are none. */
   async estimateProcessingTime(options: EstimateOptions): Promise<number> {
     const layers = this.layers;
     const times = await Promise.all(layers.map((layer) => this.estimateLayer(layer, options)));
@@ -110,7 +110,7 @@ export class SegmentedProcess {
     return isDone ? time : -1;
   }
 
-  /** Copies the programs into the task of the next run. */
+  /** Copies the programs to the task of the next run. */
   async beforeGenTaskId(previousTask: ProcessTaskFiles, newTask: ProcessTaskFiles): Promise<void> {
     const { deviceContext } = this.ext;
     const source = this.isRepeated ? previousTask : this.taskManager.tempTask;
@@ -140,7 +140,7 @@ export class SegmentedProcess {
     this.ext.extInfo = { currentProcessLayer: 0, layerOrder };
   }
 
-  /** The program of the device's task, or those of its layers. */
+  /** The program of the device's task, or one for each layer. */
   retrieveOriginalGcode(): string | string[] {
     const task = this.deviceTask(this.ext.deviceInfo.snCode);
     if (!this.isScreenPrint) return task.gcodePath;
@@ -153,7 +153,7 @@ export class SegmentedProcess {
     return this.isScreenPrint ? task.gcodeRoot + this.currentFile : task.gcode;
   }
 
-  /** The program that the next run starts from, relative to the app data folder. */
+  /** The program for the next run, relative to the app data folder. */
   getTaskRootGcodePath(): string {
     const { tempTask } = this.taskManager;
     if (!this.isScreenPrint) return tempTask.gcode;
@@ -205,7 +205,7 @@ export class SegmentedProcess {
     return gcodeFile(this.layers[this.ext.extInfo.currentProcessLayer ?? 0]!);
   }
 
-  /** The next run repeats programs that the previous task holds. */
+  /** The next run repeats programs of the previous task. */
   private get isRepeated(): boolean {
     return Boolean(this.ext.againProcess) || this.layers.every(({ isDone }) => isDone);
   }

@@ -3,18 +3,18 @@ import type { FileHelper } from '../../contract/file-service';
 
 type CopyingFiles = Pick<FileHelper, 'copy' | 'getFileSize' | 'removeSync'>;
 
-/** Half a program would be burnt like a whole one. */
+/** Throws for an incomplete copy: half a program would be burnt like a whole one. */
 export const copyWhole = (files: CopyingFiles, source: string, target: string): Promise<unknown> =>
   writeWhole(files, target, async () => {
     const answer = await files.copy(source, target);
-    // A full phone may answer as if it had copied all of it. One that tells no sizes is believed.
+    // A full phone may answer as if it had copied everything, so the sizes are compared. Without sizes the answer counts.
     const sizeOf = async (path: string) =>
       Number.parseFloat(String(await files.getFileSize?.(path).catch(() => undefined)));
     const [whole, copied] = await Promise.all([sizeOf(source), sizeOf(target)]);
     return copied < whole ? false : answer;
   });
 
-/** Copies the named files from one folder to another; both end with a slash. What is missing is skipped. */
+/** Copies the named files from one folder to another. Both paths end with a slash. Missing files are skipped. */
 export async function copyFilesIfPresent(
   files: CopyingFiles & Pick<FileHelper, 'exists'>,
   names: readonly string[],
@@ -26,7 +26,7 @@ export async function copyFilesIfPresent(
   }
 }
 
-/** Removes what lies in the folder and nobody needs any more. What can't be removed now goes another time. */
+/** Removes files that are no longer needed. Those that can't be removed now are removed another time. */
 export async function removeOldFiles(
   files: Pick<FileHelper, 'exists' | 'readdirSync' | 'removeSync'>,
   folder: string,
@@ -38,6 +38,6 @@ export async function removeOldFiles(
       await files.removeSync(`${folder}/${name}`);
     }
   } catch {
-    // It only takes room.
+    // The file only takes up space.
   }
 }

@@ -7,7 +7,7 @@ export interface EstimateOptions {
   useNewMotionVersion?: boolean;
 }
 
-/** What the kit says of the time that a program takes: seconds, -1 when it names none. */
+/** The kit's estimate for a program in seconds, or -1 if it gives none. */
 export async function estimateProgram(
   kit: Pick<AlgorithmKit, 'zqmHandle'>,
   path: string,

@@ -3,7 +3,7 @@ import { onTestFinished } from 'vitest';
 import { ProcessingTaskStore } from '../../contract/task-store';
 import { BaseProcessManager } from './process-manager';
 
-/** Keeps the records of jobs for one test. Left to the next one, its database would wait for clocks that stand still. */
+/** Stores the records of jobs for one test only: in the next test, the database would wait for clocks that don't run. */
 export function useFakeTaskStore(): void {
   const before = BaseProcessManager.getTaskStore();
   onTestFinished(() => BaseProcessManager.setTaskStore(before));

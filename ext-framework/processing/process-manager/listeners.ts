@@ -1,6 +1,6 @@
 import type { Logger } from '@/common/log';
 
-/** The listeners of one kind of change. One that fails stops the others, and its error reaches the cause. */
+/** The listeners for one kind of change. If one throws, the others aren't called, and the caller gets the error. */
 export class Listeners<A extends unknown[]> {
   private readonly listeners = new Set<(...args: A) => void>();
 
@@ -9,7 +9,7 @@ export class Listeners<A extends unknown[]> {
     private readonly logger?: Logger,
   ) {}
 
-  /** Calls the listener at once, and answers the function that removes it. */
+  /** Calls the listener at once. Answers a function that removes it. */
   add(listener: (...args: A) => void, ...current: A): () => void {
     this.listeners.add(listener);
     listener(...current);

@@ -6,9 +6,12 @@ import { isRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { readStageByCloud } from '../delivery/ask-state';
 
-/** Between two steps it may move its head first, or warm up: behind each of these it is asked once more. In ms. */
+/**
+ * When to ask a machine that rests between two steps, in ms. It may move its head or warm up first, so it is asked several
+ * times.
+ */
 const LOOKS = [STEP_REST_MS, 5000, 10_000, 20_000];
-/** Between two questions to a machine that only the cloud reaches. */
+/** The pause between two questions to a machine that only the cloud reaches. */
 const FROM_AFAR_MS = 30_000;
 
 export type ReportingExt = Pick<
@@ -17,20 +20,20 @@ export type ReportingExt = Pick<
 > & { readonly delivery?: { readonly frames?: { readonly isHeld: boolean }; leaveJob?(): void } };
 
 /**
- * Has the machine asked where its next report, such as that of a job's start or end, may be missing: it need not tell it
- * again. `ask` answers whether that has settled it.
+ * Asks the machine for its state when a report may be missing, such as that of a job's start or end, as the machine may not
+ * repeat it. `ask` answers whether the question is settled.
  */
 export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolean>): void {
   let isAtJob = false;
-  /** Its first state since it was connected is still to come. */
+  /** The machine was connected again, and has not reported its state since. */
   let isNew = false;
-  /** The rest behind which the machine is asked. */
+  /** The rest during which the machine is being asked. */
   let rest: object | undefined;
   const stage = () => currentProcessingState(ext) ?? '';
-  // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
+  // A frame that an opened lid has paused is reported as idle. Any other work may replace it.
   const isIdle = () => stage() === 'IDLE' && !ext.delivery?.frames?.isHeld;
 
-  /** Behind a rest in the middle of a job it may report nothing more: the job would stay hidden. */
+  /** After a rest during a job, the next report may be missing, and the job would not be shown again. */
   const lookAgain = async (look = ask) => {
     const asked = {};
     rest = asked;
@@ -42,15 +45,15 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
     }
     if (rest === asked) rest = undefined;
   };
-  /** The machine doesn't know the task yet that is being sent, and would answer another one. */
+  /** Not while a job is being sent: the machine doesn't know that task yet, and would answer another one. */
   const askUnlessOrdered = async () => {
     if (!ext.orders.isOpen) await ask();
-    // Most rest by rights: an answer that is lost is made up for by the next look.
+    // Mostly the machine is really idle. If this answer gets lost, the next question makes up for it.
     return true;
   };
 
   const followRest = () => {
-    // It keeps its job meanwhile, and wakes or comes back as an idle one.
+    // The machine keeps its job meanwhile, and may report that it is idle when it wakes up or is connected again.
     if (['SLEEP', 'DISCONNECT', ''].includes(stage())) return;
     const wasAtJob = isAtJob;
     const wasNew = isNew;
@@ -61,7 +64,7 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
     else if (wasNew && !rest) void lookAgain(askUnlessOrdered);
   };
 
-  /** The cloud may lose a single report. */
+  /** Asks regularly, as the cloud may lose a single report. */
   const askFromAfar = singleFlight(async () => {
     for (;;) {
       await sleep(FROM_AFAR_MS);
@@ -80,19 +83,22 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
   });
 }
 
-/** Pages leave a job as soon as its machine passes for idle, and would not come back to it with the next step. */
+/**
+ * Whether the known state is out of date. "Idle" has to be confirmed by a second answer: pages leave a job as soon as its
+ * machine counts as idle, and don't return with its next step.
+ */
 async function hasMissedReport(ext: ReportingExt): Promise<boolean> {
   const isOver = (stage = '') => endStages.includes(stage);
   try {
     const stage = await readStageByCloud(ext);
     const known = currentProcessingState(ext);
-    // How the last job has ended stays on the screen.
+    // The result of the last job stays on the screen.
     if (stage === known || (isOver(stage) && isOver(known))) return false;
     if (stage !== 'IDLE') return true;
     await sleep(STEP_REST_MS);
     return (await readStageByCloud(ext)) === 'IDLE';
   } catch (error) {
-    // Some lines know only a question of their own.
+    // Some lines of machines don't know this question, but have one of their own, which `ask` uses.
     return isRefusal(error);
   }
 }

@@ -14,7 +14,7 @@ const lost: Answer = () => Promise.reject(new UnansweredError('lost'));
 const refusal: Answer = () => Promise.reject({ code: 1 });
 const done: Answer = async () => undefined;
 
-/** Whoever gives the command, on a page or a native screen. */
+/** The command may come from a page or from a native screen. */
 test.each<['cancel' | 'cancelUpload' | 'pause', Answer, boolean]>([
   ['cancel', none, true],
   ['cancel', lost, true],

@@ -8,24 +8,24 @@ import { type AskState, answerLimit } from '../delivery/ask-state';
 import { type ReportingExt, watchForLostReports } from './lost-reports';
 import { watchForOddReports } from './odd-reports';
 
-/** Between two questions to a silent machine. */
+/** The pause between two questions to a silent machine. */
 const RETRY_MS = 3000;
 
 /**
- * Whether a command has got no answer: until the machine tells its state again, nobody knows whether the job goes on.
+ * Notes when a command gets no answer. Until the machine reports its state again, it isn't known whether the job goes on.
  */
 export class MachineSilence {
   private readonly silent = ref(false);
 
   constructor(
     private readonly ext: ReportingExt & Pick<DeviceExtBase, 'logError'>,
-    /** Brings the machine's state up to date. */
+    /** Asks the machine for its state and stores it. */
     private readonly ask: AskState,
   ) {
     ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
       if (news?.currentStatus) this.silent.value = false;
     });
-    // It may be at the job of another phone, of which it tells nothing by itself.
+    // The machine may work on the job of another phone, which it doesn't report by itself.
     ext.on('connected', () => void this.askUntilHeard());
     watchForLostReports(ext, () => this.askOnce());
     watchForOddReports(ext, () => this.askOnce());
@@ -47,8 +47,8 @@ export class MachineSilence {
   }
 
   /**
-   * The same for a stop or a pause. Who stands beside a running machine must not wait for the end of all attempts, and
-   * after a failure he wants to know what the machine is at.
+   * The same for a stop or a pause. A user beside a running machine must be told before all attempts have failed, and after
+   * a failure he needs to know what the machine is doing.
    */
   async listenToHalt<T>(halt: () => Promise<T>): Promise<T> {
     const endWatch = watchForAnswer(this.ext, () => this.fallSilent());
@@ -76,13 +76,13 @@ export class MachineSilence {
     }
   });
 
-  /** False when it may answer the next time. */
+  /** Answers false if it is worth asking again. */
   private readonly askOnce = singleFlight(async () => {
     const { ext } = this;
     if (!ext.connected) return false;
     try {
       await withTimeout(this.ask, answerLimit(ext));
-      // Not every state that it tells is news.
+      // Set here, too, as an unchanged state causes no event.
       this.silent.value = false;
       return true;
     } catch (error) {

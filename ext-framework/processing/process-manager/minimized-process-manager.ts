@@ -9,14 +9,14 @@ import { Listeners } from './listeners';
 
 interface Entry {
   state: MinimizedTaskState;
-  /** Ends the following of the job; absent until the machine of an earlier start is back. */
+  /** Stops following the job. Missing after a restart of the app, until the machine is connected. */
   unfollow?(): void;
 }
 
 interface MinimizedList {
   readonly entries: Map<string, Entry>;
   readonly listeners: Listeners<[MinimizedTaskState[]]>;
-  /** The entries of the app's last start, read once for all machines. */
+  /** The entries from before a restart of the app, read once for all machines. */
   restoring?: Promise<unknown>;
 }
 
@@ -70,7 +70,7 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     taskStore = store;
   }
 
-  /** Brings the entries back after a new start of the app. They keep their state until their machine is connected. */
+  /** Restores the entries after a restart of the app. Their state doesn't change until their machine is connected. */
   static async restoreFromDB(): Promise<ProcessingTaskRecord[]> {
     try {
       const records = await changeTasks(() => taskStore.getAllMinimized());
@@ -156,7 +156,7 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     changeTasksQuietly(async () => {
       const record = await taskStore.get(state.taskId);
       if (!record) return;
-      // `updatedAt` stays: it tells when the record's elapsed time was true.
+      // `updatedAt` stays, as it belongs to the elapsed time in the record.
       await taskStore.put({ ...record, isMinimized: false, minimizedAt: null });
     });
     return state;

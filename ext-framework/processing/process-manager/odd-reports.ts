@@ -7,8 +7,8 @@ import type { ReportingExt } from './lost-reports';
 const RETRY_MS = 3000;
 
 /**
- * Has the machine asked what it is at where a report does not fit its job: no other need follow that settles it. `ask`
- * answers whether it has told.
+ * Asks the machine for its state when a report doesn't fit the job, as no other report may follow. `ask` answers whether the
+ * machine has told.
  */
 export function watchForOddReports(
   ext: Pick<DeviceExtBase, 'config' | 'connected' | 'deviceInfo' | 'on'> & Pick<ReportingExt, 'delivery'>,
@@ -25,7 +25,7 @@ export function watchForOddReports(
     endWait = startLimit(delay, async () => {
       pending = Number.POSITIVE_INFINITY;
       while (isOpen() && !(await ask())) await sleep(RETRY_MS);
-      // It has rested for too long already to go on with its job.
+      // The machine has been idle for too long to go on with its job.
       if (delay >= LONGEST_REST_MS && currentProcessingState(ext) === 'IDLE') ext.delivery?.leaveJob?.();
     });
   });

@@ -4,8 +4,8 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 const HELD = 'PAUSE_PROCESS';
 
 /**
- * Tells the pauses of this app from all others. Who has held a machine by its button or by another phone may have his hands
- * in it, so it must not go on from afar.
+ * Distinguishes the pauses of this app from all others. A user who has paused the machine by its button or by another phone
+ * may have his hands in it, so this phone must not continue the job.
  */
 export class OwnPause {
   private isHeldHere = false;
@@ -20,14 +20,14 @@ export class OwnPause {
     );
   }
 
-  /** Where the machine stands still already, a pause changes nothing. */
+  /** If the machine is paused already, this pause changes nothing. */
   async hold(pause: () => Promise<unknown>): Promise<void> {
     const wasHeld = this.ext.deviceInfo.currentStatus === HELD;
     await pause();
     this.isHeldHere ||= !wasHeld;
   }
 
-  /** The machine stands still by something else. */
+  /** The machine was paused by somebody else. */
   get isOthers(): boolean {
     return !this.isHeldHere && this.ext.deviceInfo.currentStatus !== 'START_PROCESS';
   }

@@ -310,7 +310,7 @@ it('a job that comes too late, as another phone has started one, is not noted as
   });
   report('START_PROCESS', { taskId: 'of another phone' });
   await written();
-  // Its end would be told as that of this job.
+  // The other phone's job must not count as this one, as its end would be reported as that of this job.
   expect(await store.get('T1')).toMatchObject({ stage: 'BEFORE_START' });
 });
 
@@ -365,7 +365,7 @@ it('a job keeps its time while the next one is prepared, also behind a new start
   await later.send('T2');
   expect(later.shown()).toBe(60);
 
-  // A job that was made elsewhere has no design.
+  // A job that was made elsewhere has no design, so its estimate isn't used for the next one.
   later.report('START_PROCESS');
   later.prepare(90, {});
   await later.manager.getEstimatedTime();

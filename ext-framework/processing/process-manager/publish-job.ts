@@ -6,7 +6,7 @@ type JobNotices = Pick<
   'onStateChange' | 'onStepChange' | 'onTimeChange' | 'onUploadProgressChange'
 >;
 
-/** Tells the native screens how the job goes, and at once how it is now. */
+/** Tells the native screens the present state of the job, and each change of it. */
 export function publishJob(ext: DeviceExtBase, job: JobNotices): void {
   job.onStateChange((state) => {
     ext.emitExtMsg('ext:processing:state', { ...state, instanceId: ext.instanceId });

@@ -4,9 +4,9 @@ import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/t
 import { changeTasksQuietly } from '../../contract/task-writes';
 
 /**
- * Keeps a task's record up to date with its job. Only the start of an upload and a minimized job make a record.
- * A job that this app has not taken up again keeps its record until it ends: it holds the time that the job has
- * run, which nobody else knows.
+ * Keeps the record of a task up to date with its job. A record is only created when an upload begins, or for a minimized
+ * job. A job that this app doesn't follow yet keeps its record until its end, as only the record knows how long the job has
+ * run.
  */
 export function writeTaskState(
   store: ProcessingTaskStore,
@@ -25,7 +25,7 @@ export function writeTaskState(
   changeTasksQuietly(async () => {
     const known = await store.get(taskId);
     if (!known) return;
-    // A cancel is for the run that it was given to.
+    // A cancel only belongs to the run for which it was given.
     const { cancel, ...rest } = known;
     await store.put({
       ...rest,
@@ -44,7 +44,7 @@ export function writeTaskState(
   });
 }
 
-/** The jobs before this one are over: the machine takes none while it has another. */
+/** Removes the records of earlier jobs of this machine. They are over, as it takes no job while it has another. */
 export function dropOthers(
   store: ProcessingTaskStore,
   job: Pick<ProcessingTaskRecord, 'snCode' | 'taskId'>,

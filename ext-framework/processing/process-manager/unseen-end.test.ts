@@ -28,7 +28,7 @@ it.each([
   expect(told).toHaveBeenCalledTimes(times);
 });
 
-/** The machine of a job that has begun says that it is idle. */
+/** A machine that reports to be idle, although a job of this phone had begun. */
 async function findIdle() {
   const store = new ProcessingTaskStore(new IDBFactory());
   const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;

@@ -9,11 +9,11 @@ import { isRefusal } from '../../core/errors/order-failures';
 import { LONG_ENOUGH } from '../../core/messages/native-warning';
 import type { AskState } from '../delivery/ask-state';
 
-/** A machine that has just come back may still tell that it is at work. */
+/** A machine that was just connected may still report its old state. */
 const SETTLE_MS = 3000;
 
 const FREE: readonly string[] = [...endStages, 'SLEEP'];
-/** The next print of a queue waits to be started. */
+/** States without a running job. In the last one, the next print of a queue waits to be started. */
 const WITHOUT_IT: readonly string[] = [...FREE, 'WAIT_START'];
 
 const atWork: readonly string[] = [...begunStages, ...workingStages];
@@ -23,11 +23,11 @@ const TEXT = 'device.message.task_ended_unseen';
 interface Told {
   ask?: AskState;
   isToldOtherwise?: () => boolean;
-  /** By now the machine is at the job of another phone, into which nobody may reach. */
+  /** The machine works on the job of another phone by now, so nobody may reach into it. */
   isAtOthers?: () => boolean;
 }
 
-/** Whether the record still had the job at work: its end is news only once. */
+/** Notes the end of a job. Answers false if its end was noted already, so that the user is only told once. */
 export function endRecord(
   store: ProcessingTaskStore,
   taskId: string,
@@ -42,8 +42,8 @@ export function endRecord(
 }
 
 /**
- * A job of this phone had begun, and now the machine has none: it has ended while nobody was connected. Whether it
- * was finished or stopped, only a look at it tells.
+ * A job of this phone had begun, but the machine has none now: the job has ended without a connection. The user is told, as
+ * only he can see whether it was finished or stopped.
  */
 export async function tellUnseenEnd(
   ext: DeviceExtBase,
@@ -58,17 +58,19 @@ export async function tellUnseenEnd(
 
 interface Watched extends Omit<Told, 'isToldOtherwise'> {
   isToldOtherwise?: () => Promise<boolean>;
-  /** It reports how each job has ended: one that is only found idle has ended on a road that was just lost. */
+  /** The machine reports how each job has ended. If it is only found idle, the report got lost with its connection. */
   reportsEnds?: boolean;
 }
 
-/** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
+/**
+ * The same for machines whose jobs have no such record. Only works if the page stays open while the machine is disconnected.
+ */
 export function watchForUnseenEnd(
   ext: DeviceExtBase,
   isOwnJob: () => boolean | undefined,
   { isToldOtherwise = async () => false, reportsEnds = false, ask, isAtOthers }: Watched = {},
 ): () => void {
-  /** "untold" is one whose end may still be reported. */
+  /** "untold": the end may still be reported. */
   let job: 'none' | 'atWork' | 'lost' | 'untold' = 'none';
   const hasNews = () => job === 'lost' || job === 'untold';
   const takeNews = async () => {
@@ -84,7 +86,7 @@ export function watchForUnseenEnd(
       return;
     }
     if (atWork.includes(currentStatus)) {
-      // Its end may take the task away ahead of the state.
+      // At the end of a job, the task may be gone before the state changes.
       job = (isOwnJob() ?? job !== 'none') ? 'atWork' : 'none';
       return;
     }
@@ -98,7 +100,9 @@ export function watchForUnseenEnd(
   return () => ext.off('UPDATE_DEVICE_INFO', follow);
 }
 
-/** A job may have several rests, each of which counts by itself. */
+/**
+ * Waits until the machine has been idle for longer than between two steps. When it works meanwhile, the time begins again.
+ */
 async function restForLong(ext: DeviceExtBase, isIdle: () => boolean | undefined): Promise<void> {
   let wasBusy = false;
   const follow = () => {
@@ -122,7 +126,10 @@ async function isAnswered(ext: DeviceExtBase, ask: AskState): Promise<boolean> {
   }
 }
 
-/** Between two steps of a job a machine may answer that it is idle, and then report nothing: so it is asked once more. */
+/**
+ * Tells the user when the machine has really no job any more. Between two steps it may answer that it is idle, so it is
+ * asked once more.
+ */
 async function tellOnceFree(
   ext: DeviceExtBase,
   takeNews: () => Promise<boolean>,
@@ -130,14 +137,14 @@ async function tellOnceFree(
   isAtOthers = () => false,
 ): Promise<void> {
   const isFree = () => ext.deviceInfo.connected && WITHOUT_IT.includes(ext.deviceInfo.currentStatus ?? '');
-  // An end that it has reported meanwhile stays on the screen.
+  // If the machine has reported an end meanwhile, that stays on the screen.
   const isIdle = () => isFree() && ext.deviceInfo.currentStatus === 'IDLE';
   do await sleep(SETTLE_MS);
   while (ext.deviceInfo.connected && isAtOthers());
   if (ask && isIdle()) {
-    // Whoever is told looks at his job, and may reach into a laser that goes on.
+    // A user who is told will look at his job. He might reach into a laser that still goes on.
     await restForLong(ext, isIdle);
-    // A phone that has slept meanwhile may have missed the next step.
+    // If the phone has slept meanwhile, it may have missed the next step.
     while (isIdle() && !(await isAnswered(ext, ask))) await sleep(SETTLE_MS);
   }
   if (!isFree() || !(await takeNews())) return;

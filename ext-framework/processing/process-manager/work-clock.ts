@@ -1,14 +1,14 @@
-/** Longer than the machine keeps silent while the page runs. */
+/** A machine that works sends reports more often than this, so a longer gap means that the phone has slept. */
 const SLEEP_MS = 10_000;
-/** So soon after a sleep the news may be older than it. */
+/** For this time after a sleep, a report may be about something that happened during it. */
 const FRESH_MS = 30_000;
 
-/** Measures how long a machine has worked on a job, without its pauses. */
+/** Measures for how long a machine has worked on a job, without its pauses. */
 export class WorkClock {
   private elapsed = 0;
-  /** When it was read last, of a machine that works. */
+  /** The last time when the clock was read, while the machine works. */
   private last?: number;
-  /** When the phone woke last, and how long the machine had worked when it fell asleep. */
+  /** The time when the phone last woke up, and how long the machine had worked before the phone fell asleep. */
   private wake?: { at: number; before: number };
 
   get isRunning(): boolean {
@@ -18,7 +18,7 @@ export class WorkClock {
   get elapsedMs(): number {
     if (this.last === undefined) return this.elapsed;
     const now = Date.now();
-    // Somebody may have set the phone's clock back.
+    // The phone's clock may have been set back.
     const passed = Math.max(now - this.last, 0);
     if (passed > SLEEP_MS) this.wake = { at: now, before: this.elapsed };
     this.elapsed += passed;
@@ -30,7 +30,7 @@ export class WorkClock {
     this.last ??= Date.now();
   }
 
-  /** What has ended while the phone slept has not worked for all that time: then the estimate is nearer. */
+  /** If the job has ended while the phone slept, it has not run for all of that time. Then the estimate is used. */
   stop(estimateMs = 0): void {
     const { elapsedMs, wake } = this;
     const isEndUnseen = wake && estimateMs > 0 && Date.now() - wake.at < FRESH_MS;
@@ -43,7 +43,7 @@ export class WorkClock {
     this.last = this.wake = undefined;
   }
 
-  /** Goes on from a known time. Of a machine that works, `since` tells when it had worked for so long. */
+  /** Continues from a known time. For a machine that works, `since` is the time when that value was right. */
   takeUp(elapsedMs: number, since = Date.now()): void {
     this.elapsed = elapsedMs;
     if (this.isRunning) this.last = since;

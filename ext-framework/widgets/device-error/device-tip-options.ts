@@ -1,13 +1,13 @@
 export interface DeviceTipOptions {
   title?: string;
   img?: string;
-  /** Markup. */
+  /** HTML. */
   content?: string;
   confirmTxt?: string;
   onConfirm?: () => void;
   zIndex?: number;
-  /** Observable: what it tells of is over, and it closes. */
+  /** Reactive. When true, the reason for the dialog is gone, and it closes. */
   isOver?: () => boolean;
-  /** Observable: the machine works, and no hand belongs into it. */
+  /** Reactive. When true, the machine is moving, and the user must not reach into it. */
   isMoving?: () => boolean;
 }

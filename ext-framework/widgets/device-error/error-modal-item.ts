@@ -1,10 +1,10 @@
-/** A notice of its own in the device error dialog, whatever the queue holds. */
+/** A notice in the device error dialog, independent of the queue of errors. */
 export interface ErrorModalItem {
   title?: string;
   content?: string;
   confirmTxt?: string;
   img?: string;
   darkImg?: string;
-  /** Confirming only closes the dialog. */
+  /** The button only closes the dialog. */
   hasClose?: boolean;
 }

@@ -6,15 +6,15 @@ import type { ErrorModalItem } from './error-modal-item';
 import exceptionDefault from './exception-default.svg?inline';
 
 interface QueuedError extends DeviceException {
-  // Message keys in place of the usual texts.
+  // Message keys that replace the usual texts.
   faqLabelKey?: string;
   cancelLabelKey?: string;
   confirmLabelKey?: string;
-  /** `confirmLabelKey` counts. */
+  /** Uses `confirmLabelKey`. */
   showNewConfirmText?: boolean;
 }
 
-/** What the dialog shows; a button or link without a text is not there. */
+/** The content of the dialog. Buttons and links without a text are left out. */
 export interface ShownError {
   title: string;
   content: string;

@@ -6,7 +6,7 @@ import type { ButtonOption } from './widget-props';
 /** Taps within this time, in ms, count as one. */
 const TAP_PAUSE = 300;
 
-/** What taps on a button do. Of several the last one counts, and none once its page has been left. */
+/** The action for taps on a button. Of several quick taps only the last one counts, and none after the page was left. */
 export function useTap<Args extends unknown[]>(act: (...args: Args) => unknown): (...args: Args) => unknown {
   let isLeft = false;
   onBeforeUnmount(() => {
@@ -15,7 +15,7 @@ export function useTap<Args extends unknown[]>(act: (...args: Args) => unknown):
   return useDebounceFn((...args: Args) => (isLeft ? undefined : act(...args)), TAP_PAUSE);
 }
 
-/** Opens the button's page, else runs its action and tells for how long it is busy. */
+/** Opens the button's page, or runs its action and shows that it is busy meanwhile. */
 export async function runButton(
   { link, href, click }: ButtonOption,
   setBusy: (isBusy: boolean) => void,

@@ -2,29 +2,29 @@ import { h, resolveComponent, type VNode } from 'vue';
 import { clampNumber } from '@/ui/input/numbers';
 import type { Choice } from './widget-props';
 
-/** How a widget differs that is a label and one control of the kit. */
+/** The differences between the widgets that consist of a label and one control of the kit. */
 export interface ControlRow {
-  /** Of the row's own block; none for a plain one. */
+  /** The class of the element around the row. None if undefined. */
   root?: string;
   control: string;
-  /** The control's property for the row's `value`. */
+  /** The control's property that gets the row's `value`. */
   valueProp: string;
   toValue?: (value: unknown) => unknown;
-  /** The row's callbacks by the control's events. */
+  /** The row's callbacks, by the events of the control. */
   events: Readonly<Record<string, string>>;
   defaults?: Readonly<Record<string, unknown>>;
   controlClass?: (settings: Record<string, unknown>) => unknown;
-  /** Until the machine has answered, the control shows what its user wants, and that it is no more than this. */
+  /** Until the machine has answered, the control shows what the user has chosen, marked as not confirmed. */
   showsWish?: boolean;
-  /** The row takes `value` once and then follows its user. */
+  /** The row reads `value` only once. After that it keeps what the user has chosen. */
   keepsOwnValue?: boolean;
-  /** The control stands below the label, which may be missing, in a block of this class. */
+  /** The control is below the label, in an element of this class. The label may be missing. */
   below?: string;
-  /** What the control holds for each of `options`. */
+  /** Renders one of the `options` in the control. */
   option?: (choice: Choice) => VNode;
 }
 
-/** The kit's menus show a list of values. */
+/** The kit's menus need a list of values. */
 const asList = (value: unknown) => (value === undefined || value === null ? [] : [value].flat());
 
 const menuEvents = { change: 'change', focus: 'focus', blur: 'blur' };
@@ -43,7 +43,8 @@ export const controlRows = {
     root: 'ovd-form-radio-group',
     control: 'ovd-radio-group',
     valueProp: 'modelValue',
-    // The kit's `change` also comes with a new value of the machine: answered with an order, two picks would never end.
+    // The kit's `change` event is also sent for new values from the machine. If each of them caused an order, two quick
+    // choices would alternate for ever.
     events: { 'update:modelValue': 'change' },
     showsWish: true,
     controlClass: ({ justify = 'flex-end' }) => justify,

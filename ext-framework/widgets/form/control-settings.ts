@@ -1,4 +1,4 @@
-/** What describes a row and not its control. */
+/** Settings that belong to the row, not to its control. */
 const ROW_ONLY = [
   'id',
   'disabledCache',
@@ -11,8 +11,8 @@ const ROW_ONLY = [
 ];
 
 /**
- * The part of a description that goes to the control. Callbacks stay behind, since the control would write
- * them onto its element.
+ * The part of a description that is passed to the control. Without callbacks, as the control would write them to its
+ * element.
  */
 export function controlSettings(description: Record<string, unknown>): Record<string, unknown> {
   const settings = Object.entries(description).filter(

@@ -6,8 +6,8 @@ import './form.css';
 export type WidgetDescription = CommonWidgetProps & Record<string, unknown>;
 
 /**
- * The same key gives the same component, so that a list that is built anew leaves the mounted widgets, with
- * their open popups and pending entries, in place.
+ * The same key gives the same component. When a list is built again, the widgets stay mounted, with their open popups and
+ * unsaved entries.
  */
 const widgetCache = new Map<string, Component>();
 
@@ -17,7 +17,7 @@ export function clearWidgetCache(): void {
 
 const isHidden = (record: WidgetRecord) => unref(record.props.hidden) === true;
 
-/** A hidden child keeps its cell: the others must not change places with it. */
+/** A hidden child keeps its cell, so that the others stay in theirs. */
 function renderChildren(children: WidgetRecord[], hasDividers: boolean): VNode[] {
   const lastShown = children.findLastIndex((child) => !isHidden(child));
   return children.flatMap((child, index) => {
@@ -30,7 +30,7 @@ function renderChildren(children: WidgetRecord[], hasDividers: boolean): VNode[]
   });
 }
 
-/** Puts a widget into the frame of its card or row. */
+/** Puts a widget into the cell of its card or row. */
 function defineWrapper(kind: string, widget: Component): Component {
   return defineComponent({
     name: kind,
@@ -66,7 +66,7 @@ function defineWrapper(kind: string, widget: Component): Component {
   });
 }
 
-/** The record of a widget. Without a given id the title tells the widget; the id is written into `props`. */
+/** Creates the record of a widget. Without an id, the title identifies the widget. The id is written into `props`. */
 export function createWidget(
   widget: Component,
   props: WidgetDescription,

@@ -8,7 +8,7 @@ import type { Choice, CommonWidgetProps } from './widget-props';
 
 type Callback = (...args: unknown[]) => unknown;
 
-/** A row of a label and one control of the kit. It emits nothing: its description brings the callbacks. */
+/** Defines a row with a label and one control of the kit. It emits no events, but calls the callbacks of its description. */
 export function defineControlWidget(name: string, row: ControlRow) {
   const { root, control, valueProp, events, defaults, controlClass, option, below } = row;
   const toValue = row.toValue ?? ((value: unknown) => value);

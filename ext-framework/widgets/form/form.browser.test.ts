@@ -19,7 +19,7 @@ afterEach(() => {
   leavePage();
 });
 
-/** Renders the rows as a settings page does, anew with every change of what they are built from. */
+/** Renders the rows like a settings page, again whenever their data change. */
 function show(rows: () => WidgetRecord[]): ComputedRef<WidgetRecord[]> {
   const list = computed(rows);
   page = mountForTest(

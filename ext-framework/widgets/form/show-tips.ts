@@ -2,7 +2,7 @@ import { showDialog } from '@ovd/ui';
 import { translate } from '../translate';
 import type { LabelTips } from './widget-props';
 
-/** Explains a row. */
+/** Shows the explanation of a row. */
 export function showTips({ click: _, ...tips }: LabelTips, title?: string): void {
   showDialog({
     gauss: true,

@@ -1,7 +1,7 @@
 import { translate } from '../translate';
 import type { LabelProps } from './widget-props';
 
-/** The title with what is added to it: "Brightness(%)". */
+/** The title with prefix and suffix, such as "Brightness(%)". */
 export function titleOf(
   label: LabelProps | undefined,
   { prefix, suffix }: { prefix?: string | null; suffix?: string | null },

@@ -2,17 +2,17 @@ import { useDebounceFn } from '@vueuse/core';
 import { type Ref, ref } from 'vue';
 
 interface DebouncedUpdate<T> {
-  /** What the widget shows. */
+  /** The value that the widget shows. */
   valueRef: Ref<T>;
-  /** The device has not answered yet. Of what is entered meanwhile it gets the newest. */
+  /** The device has not answered yet. Of the values that are entered meanwhile, it gets the last one. */
   running: Ref<boolean>;
   update: (value?: T) => Promise<void>;
   debouncedFn: (value?: T) => unknown;
 }
 
 /**
- * Hands what the user enters to the device, one value at a time. `onSettled` runs once the device has answered,
- * or has failed to.
+ * Sends what the user enters to the device, one value at a time. `onSettled` runs when the device has answered, or when that
+ * has failed.
  */
 export function useDebouncedUpdate<T>(
   initial: T,

@@ -22,7 +22,7 @@ import type {
 } from './widget-props';
 import { type WidgetKind, widgetRegistry } from './widget-registry';
 
-/** For a widget without a title: what it consists of tells it from the others. */
+/** Identifies a widget without a title by its content. */
 const joined = (parts: (string | number | undefined)[] = []) => parts.join('+');
 
 function build(kind: WidgetKind, props: object, parts?: string, children?: WidgetRecord[]): WidgetRecord {

@@ -2,8 +2,8 @@ import type { Component, MaybeRef } from 'vue';
 import type { Numeric } from '@/ui/foundation/units';
 import type { DialogOptions } from '@/ui/layers/dialog/dialog-props';
 
-// What the rows of a settings page are described with. Texts may be message keys; everything else that a
-// row's control knows (`size`, `disabled`, `type`, ...) can be given too.
+// The properties that describe the rows of a settings page. Texts may be message keys. All other properties of the row's
+// control (`size`, `disabled`, `type`, ...) can be given, too.
 
 /** A row as the pages render it. */
 export interface WidgetRecord {
@@ -11,11 +11,11 @@ export interface WidgetRecord {
   props: CommonWidgetProps & Record<string, unknown>;
 }
 
-/** Of every widget. */
+/** Properties that every widget has. */
 export interface CommonWidgetProps {
-  /** Tells the widget from others of its kind; the title does where there is one. */
+  /** Identifies the widget among others of its kind. Only needed without a title. */
   id?: string;
-  /** The widget is made anew with every list. */
+  /** Creates a new component for every list. */
   disabledCache?: boolean;
   /** Set by the builder. */
   componentName?: string;
@@ -26,7 +26,7 @@ export interface CommonWidgetProps {
 
 export interface LabelIcon {
   name?: string;
-  /** With one the icon follows the value, without one the title. */
+  /** If set, the icon is after the value, otherwise after the title. */
   position?: string;
   class?: string;
   size?: Numeric;
@@ -34,24 +34,24 @@ export interface LabelIcon {
   testid?: string;
 }
 
-/** Shown in a dialog, for which further options can be given. */
+/** Texts for a dialog. All options of the dialog can be given, too. */
 export interface LabelTips extends DialogOptions {
   click?: () => unknown;
 }
 
 export interface LabelProps {
-  /** Catalogue texts only: they may bring markup. */
+  /** Only texts of the catalogue, as they may contain HTML. */
   title?: Numeric;
   value?: Numeric | null;
   /** A second line under the title. */
   labelTips?: Numeric;
-  /** Catalogue texts only: they may bring markup. */
+  /** Only texts of the catalogue, as they may contain HTML. */
   bottomTips?: string;
   tips?: LabelTips;
   icon?: LabelIcon;
   showRedDot?: boolean;
   arrow?: boolean;
-  /** Of a row with an arrow; without it the row opens `href`. */
+  /** Called for a tap on the row, which then has an arrow. Without it the row opens `href`. */
   click?: () => unknown;
   href?: string;
   fontSize?: Numeric;
@@ -68,7 +68,7 @@ export interface SpaceProps {
 }
 
 export interface GroupProps extends CommonWidgetProps {
-  /** The children stand beside the title and not below it. */
+  /** The children are shown beside the title, not below it. */
   showLabelContent?: boolean;
   spaceProps?: SpaceProps;
   isChildrenFill?: boolean;
@@ -87,7 +87,7 @@ export interface TextProps extends CommonWidgetProps {
 interface ButtonAction {
   value?: string;
   click?: () => unknown;
-  /** With `href` a tap opens that page and nothing else. */
+  /** With `href`, a tap only opens that page. */
   link?: boolean;
   href?: string;
   loading?: boolean;
@@ -99,7 +99,7 @@ interface ButtonAction {
 
 export interface ButtonProps extends CommonWidgetProps, ButtonAction {
   cellStyle?: string;
-  /** Whoever stops a machine taps again and again, and means each tap. */
+  /** The button stops a machine. Every tap counts then, even if the user taps several times. */
   isStop?: boolean;
 }
 
@@ -113,10 +113,10 @@ export interface ButtonGroupProps extends CommonWidgetProps {
   spaceProps?: SpaceProps;
 }
 
-/** A row around one control of the kit, whose further properties can be given too. */
+/** The properties of a row around one control of the kit. Those of the control can be given, too. */
 export interface ControlProps<V = unknown, C = V> extends CommonWidgetProps {
   value?: V;
-  /** The row shows `value`: it only asks for the change. */
+  /** Called when the user wants another value. The row goes on showing `value`. */
   change?: (value: C) => unknown;
   disabled?: boolean;
   size?: string;
@@ -170,7 +170,7 @@ export interface PickerProps extends CommonWidgetProps {
   value?: Numeric;
   columns?: { value: Numeric; text: string }[];
   confirm?: (value: Numeric) => unknown;
-  /** Whether the caller wants it shown. */
+  /** Whether the caller shows the picker. */
   outShowPicker?: MaybeRef<boolean>;
   onUpdateShowPicker?: (isShown: boolean) => unknown;
   disabled?: boolean;
@@ -185,7 +185,7 @@ export interface PickerProps extends CommonWidgetProps {
 export interface AccessoryInfoProps extends CommonWidgetProps {
   name?: string;
   cover?: string;
-  /** Of the accessory's connection; "success" counts as connected. */
+  /** The state of the accessory's connection. "success" means connected. */
   connectedStatus?: string;
   click?: () => unknown;
 }
@@ -205,7 +205,7 @@ export interface CollapseEntry {
 
 export interface CollapseProps extends CommonWidgetProps {
   collapseItem?: CollapseEntry[];
-  /** Read once. */
+  /** Only read once. */
   activeName?: Numeric | Numeric[];
   accordion?: boolean;
   change?: (value: Numeric | Numeric[]) => unknown;
@@ -213,11 +213,11 @@ export interface CollapseProps extends CommonWidgetProps {
 
 export interface InputProps extends CommonWidgetProps {
   value?: string;
-  /** Taken once, like the `change` of a slider: it must reach the device through what stays valid. */
+  /** Only read once, like the `change` of a slider. So the callback must not use values that may become outdated. */
   update?: (text: string) => unknown;
   /** In ms. */
   debounceTime?: number;
-  /** False: a field that is left empty shows its value again. */
+  /** If false, a field that is left empty shows its value again. */
   allowEmpty?: boolean;
   blur?: (text: string) => unknown;
   clear?: () => unknown;
@@ -232,7 +232,7 @@ export interface InputProps extends CommonWidgetProps {
   testid?: string;
 }
 
-/** The number is stored; rows show it `scale` times as large. */
+/** `value` is the stored number. The row shows it multiplied by `scale`. */
 interface NumberRowProps extends CommonWidgetProps {
   min?: number;
   max?: number;
@@ -248,7 +248,7 @@ interface NumberRowProps extends CommonWidgetProps {
 export interface NumberProps extends NumberRowProps {
   value?: number | null;
   change?: (value: number | null) => unknown;
-  /** False: an empty entry changes nothing. */
+  /** If false, an empty entry changes nothing. */
   allowNull?: boolean;
   width?: Numeric;
   bgcolor?: string;
@@ -263,25 +263,25 @@ export interface NumberProps extends NumberRowProps {
 
 export interface SliderProps extends NumberRowProps {
   value?: number | [number, number] | null;
-  /** Two knobs, and a pair as value. */
+  /** The slider has two knobs, and its value is a pair. */
   range?: boolean;
   min: number;
   max: number;
   step?: number;
-  /** Decimals to which `value` is rounded. */
+  /** The number of decimals to which `value` is rounded. */
   digits?: number;
-  /** A promise that it returns is waited for, and then `value` shows again. */
+  /** If this returns a promise, the row waits for it, and then shows `value` again. */
   change?: (value: number | [number, number]) => unknown;
   update?: (value: number | [number, number]) => unknown;
   debounceTime?: number;
-  /** The device is working: nothing can be moved, and a tap says why. */
+  /** The machine is working. The slider can't be moved, and a tap tells the user why. */
   isProcessing?: boolean;
   customId?: string;
   className?: string;
   showRightNumberArea?: boolean;
 }
 
-/** A stored length in millimetres, shown in the user's own unit. */
+/** For a length that is stored in millimetres, and shown in the user's own unit. */
 export interface InputNumberPadProps extends CommonWidgetProps {
   value?: number | null;
   handler?: (value: number | null) => unknown;
@@ -293,6 +293,6 @@ export interface InputNumberPadProps extends CommonWidgetProps {
   icon?: string;
   iconSize?: Numeric;
   rightIconClick?: () => unknown;
-  /** As `getUnitData` of the application's utilities tells it; millimetres without one. */
+  /** The result of the application's `getUnitData`. By default millimetres. */
   unit?: { current: string; scale: number; fractionDigits: number };
 }

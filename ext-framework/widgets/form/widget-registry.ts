@@ -20,7 +20,7 @@ const controlWidgets = Object.fromEntries(
   Object.entries(controlRows).map(([kind, row]) => [kind, defineControlWidget(kind, row)]),
 ) as Partial<Record<ControlKind, Component>> as Record<ControlKind, Component>;
 
-/** The widgets by the kinds under which pages describe them. */
+/** The widgets, by the names that pages use for them. */
 export const widgetRegistry = {
   Label,
   Input,

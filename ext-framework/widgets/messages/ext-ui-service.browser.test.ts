@@ -83,7 +83,7 @@ test('a kit toast opens once for its id, and again after it or the host’s own 
   const hostToast = showToast({ message: 'host', uniqueId: 'net' });
   extUi.showOvdToast({ message: 'lost', uniqueId: 'net' });
   hostToast.close();
-  // On a busy computer the former ones may fade for longer than a toast is open.
+  // On a slow computer, the former toasts may fade for longer than a toast is usually open.
   const toast = extUi.showOvdToast({ message: 'gone', uniqueId: 'net', duration: 0 });
   expect(extUi.showOvdToast({ message: 'again', uniqueId: 'net' })).toBe(toast);
   await vi.waitFor(() => expect(texts('.ovd-toast')).toEqual(['gone']));

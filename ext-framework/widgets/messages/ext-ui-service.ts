@@ -24,7 +24,7 @@ import { type MessageRecord, messageMarkup } from './message-record';
 
 export type KitToast = ReturnType<typeof showToast>;
 
-/** Texts are message keys, filled with `params`. */
+/** Texts are message keys, with `params` for their placeholders. */
 export interface ExtToastOptions extends Omit<StackToastOptions, 'message'> {
   msg?: string;
   params?: Record<string, unknown>;
@@ -37,14 +37,14 @@ interface KitToastOptions {
   renderType?: 'plain-text' | 'html';
   wordBreak?: 'break-word' | 'break-all' | 'normal';
   loadingType?: 'spinner' | 'circular';
-  /** In milliseconds; 0 keeps the toast until it is closed. */
+  /** In milliseconds. With 0 the toast stays until it is closed. */
   duration?: number;
   forbidClick?: boolean;
   uniqueId?: string;
   onClose?: () => void;
 }
 
-/** The message is a key, filled with `params`. */
+/** The message is a key, with `params` for its placeholders. */
 export interface OvdToastOptions extends KitToastOptions {
   params?: Record<string, unknown>;
 }
@@ -59,7 +59,7 @@ export interface TipModalOptions extends TipDialogProps {
   onCancel?: TipDialogProps['cancel'];
 }
 
-/** Widgets that the service opens and that come with their own subsystems. */
+/** Widgets that this service opens, but that belong to other subsystems. */
 export interface OpenedWidgets {
   FirmwareUpdateWizard?: Component;
   ExtNumberKeyboard?: Component;
@@ -81,7 +81,7 @@ export class ExtUiService implements ExtUi {
     translator.translate = translate;
   }
 
-  /** One more toast, whatever is open. */
+  /** Always opens a new toast. */
   showToast({
     msg,
     params,
@@ -100,7 +100,7 @@ export class ExtUiService implements ExtUi {
     });
   }
 
-  /** A toast of the kit; while one with the same `uniqueId` is open, that one. */
+  /** Opens a toast of the kit. If one with the same `uniqueId` is open, that one is returned. */
   showOvdToast({ message, params, icon = 'info', renderType, ...options }: OvdToastOptions): KitToast {
     const text = renderType === 'html' ? translateMarkup : translate;
     return this.openKitToast({ ...options, icon, renderType, message: text(message, params) });
@@ -133,7 +133,7 @@ export class ExtUiService implements ExtUi {
         onClose?.();
       },
     });
-    // While the host shows a toast with this id, the kit answers with one that was never opened.
+    // If the host already shows a toast with this id, the kit returns one that is never opened. That must not be kept.
     if (toast.uniqueId) this.kitToasts.set(uniqueId, toast);
     return toast;
   }
@@ -177,7 +177,7 @@ export class ExtUiService implements ExtUi {
     });
   }
 
-  /** A tip dialog with texts as they are. */
+  /** Shows a tip dialog. The texts are not translated. */
   showOvdModalTip(options: TipDialogProps) {
     return this.mount(TipDialog, options);
   }
@@ -201,7 +201,7 @@ export class ExtUiService implements ExtUi {
     });
   }
 
-  /** The first error of the extension's queue, or `modalItem` alone. */
+  /** Shows the first error of the extension's queue, or only `modalItem`. */
   showDeviceErrorModal(ext: ExtMessageBase, modalItem?: ErrorModalItem) {
     return this.mount(DeviceErrorModal, { ext, modalItem });
   }
@@ -210,7 +210,7 @@ export class ExtUiService implements ExtUi {
     return this.widgets.ExtNumberKeyboard && this.mount(this.widgets.ExtNumberKeyboard, options);
   }
 
-  /** At most one wizard for each extension. */
+  /** Each extension has at most one wizard. */
   showNewFirmwareDialog(ext: DeviceExtBase): void {
     const { FirmwareUpdateWizard } = this.widgets;
     const { firmware } = ext;

@@ -3,12 +3,12 @@ import { type MessageRecord, messageMarkup } from './message-record';
 
 type MessageCallback = (...args: never[]) => unknown;
 
-/** Messages that are closed by their key. */
+/** Messages that can be closed by their key. */
 export class GlobalMessageRegistry {
-  /** Kept for those who show messages elsewhere. */
+  /** For code that shows certain messages elsewhere. */
   readonly ignoreGlobalShowKeys: string[] = [];
   readonly messageCallbackMap = new Map<string, MessageCallback>();
-  /** The toast last shown under each key. */
+  /** The last toast for each key. */
   readonly messageInstanceMap = new Map<string, KitToast>();
 
   constructor(private readonly ui: ExtUiService) {}
@@ -27,8 +27,8 @@ export class GlobalMessageRegistry {
   }
 
   /**
-   * A message that stays until it is closed, such as a progress, is one toast whose text moves on: earlier
-   * ones could no longer be closed by anybody.
+   * A message without a time limit, such as a progress, uses one toast and only changes its text. Otherwise the earlier
+   * toasts could no longer be closed.
    */
   showGlobalMessage(message: MessageRecord): KitToast {
     const { key, options } = message;

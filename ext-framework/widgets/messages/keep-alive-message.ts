@@ -4,7 +4,10 @@ import { openLink } from '../open-link';
 import type { StackToast } from '../toast/stack-toast';
 import type { ExtToastOptions, ExtUiService } from './ext-ui-service';
 
-/** The tip of the current mode: at most one, for a moment on the phone, until it is closed on the pad. */
+/**
+ * The tip of the current mode. There is at most one. On the phone it disappears after a while, on the pad it stays until it
+ * is closed.
+ */
 export class KeepAliveMessage {
   private lastKeepAliveMessage?: StackToast;
   private lastKeepAliveMessageContext?: ExtToastOptions;

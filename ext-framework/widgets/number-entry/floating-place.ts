@@ -5,7 +5,7 @@ const HEIGHT = 260;
 const GAP = 10;
 const BOTTOM_MARGIN = 8;
 
-/** Puts the keyboard below the element, or above it where there is no room; their right edges are in line. */
+/** Places the keyboard below the element, or above it if there is no room. Their right edges are aligned. */
 export function positionFloatingKeyboard(targetEle?: string): void {
   const keyboard = document.getElementById(KEYBOARD_ID);
   const target = targetEle && document.querySelector(targetEle);

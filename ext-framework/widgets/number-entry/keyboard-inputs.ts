@@ -1,6 +1,6 @@
 import type { Component } from 'vue';
 
-/** One value that a keyboard asks for. */
+/** A value that a keyboard asks for. */
 export interface KeyboardInput {
   id?: string;
   value?: number | string | null;
@@ -11,7 +11,7 @@ export interface SheetInput extends KeyboardInput {
   type: 'number' | 'component';
   /** Properties and listeners of the field, or of `cmp`. */
   attrs?: SheetFieldAttrs;
-  /** For the keyboard while this field is focused. */
+  /** Settings of the keyboard while this field has the focus. */
   keyboardAttrs?: Record<string, unknown>;
   cmp?: Component;
 }
@@ -23,7 +23,7 @@ export interface SheetFieldAttrs {
   fractionDigits?: number;
   allowNull?: boolean;
   disabled?: boolean;
-  /** The allowed range stands beside the fields. */
+  /** Shows the allowed range beside the fields. */
   showValRange?: boolean;
   unit?: string;
   valueWidth?: string;
@@ -32,9 +32,9 @@ export interface SheetFieldAttrs {
   [name: string]: unknown;
 }
 
-/** Options of the pad's keyboard, which floats beside what asks for a number. */
+/** Options of the pad's keyboard, which floats beside the element that asks for a number. */
 export interface FloatingKeyboardOptions {
-  /** Selector of the element that the keyboard stands at. */
+  /** The selector of the element beside which the keyboard is shown. */
   targetEle?: string;
   /** One value, or both ends of a range. */
   inputs?: KeyboardInput[];

@@ -1,4 +1,4 @@
-/** The calibrations' fields stand where the phone's keyboard comes up. */
+/** The phone's keyboard would cover the fields of the calibrations. */
 const LIFTED = '.calibrate-wrap';
 const DESIGN_WIDTH = 375;
 const DISTANCE = 285;

@@ -1,7 +1,7 @@
 import { type Ref, useTemplateRef } from 'vue';
 import { type Selection, insertText as typeOver } from '@/ui/input/numbers';
 
-/** What the fields of the number keyboards use of the kit's input. */
+/** The members of the kit's input that the fields of the number keyboards use. */
 interface KitInput {
   inputRef?: HTMLInputElement;
   focus(): void;
@@ -9,19 +9,19 @@ interface KitInput {
 }
 
 interface KeyInputOptions {
-  /** Whether the text may stand in the field. */
+  /** Whether the field allows this text. */
   accepts: (text: string) => boolean;
   onTyped: (text: string) => void;
 }
 
-/** The sign belongs to the whole number, wherever the caret stands. */
+/** The minus key changes the sign of the whole number, wherever the caret is. */
 function pressKey(text: string, selection: Selection, key: string): { text: string; caret: number } {
   if (key !== '-') return typeOver(text, selection, key);
   const next = text.startsWith('-') ? text.slice(1) : `-${text}`;
   return { text: next, caret: Math.max(0, selection.end + next.length - text.length) };
 }
 
-/** Lets a keyboard of the page type into the kit's input that has the template ref "field". */
+/** Lets a keyboard of the page type into the kit's input. That needs the template ref "field". */
 export function useKeyInput(text: Ref<string>, { accepts, onTyped }: KeyInputOptions) {
   const field = useTemplateRef<KitInput>('field');
   const native = () => field.value?.inputRef;
@@ -34,7 +34,7 @@ export function useKeyInput(text: Ref<string>, { accepts, onTyped }: KeyInputOpt
     if (!accepts(next.text)) return;
     text.value = next.text;
     if (input) {
-      // At once: the next key may come before the page is drawn anew.
+      // Written directly: the next key may be pressed before the page is rendered again.
       input.value = next.text;
       input.setSelectionRange(next.caret, next.caret);
     }
@@ -50,7 +50,7 @@ export function useKeyInput(text: Ref<string>, { accepts, onTyped }: KeyInputOpt
       const end = text.value.length;
       native()?.setSelectionRange(end, end);
     },
-    /** The first key then replaces the number. */
+    /** Selects the whole number, so that the first key replaces it. */
     select() {
       field.value?.focus();
       native()?.select();

@@ -4,7 +4,7 @@ export interface RenameProps {
   inputType?: string;
   confirmTxt?: string;
   maxLength?: number;
-  /** Selector of the element the popup is placed in. */
+  /** The selector of the element in which the popup is placed. */
   teleport?: string;
   supportEmoji?: boolean;
 }

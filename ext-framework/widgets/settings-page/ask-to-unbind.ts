@@ -2,7 +2,7 @@ import { showDialog } from '@ovd/ui';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { translate } from '../translate';
 
-/** The page of the host around the settings takes the machine from the account. */
+/** After a yes, the host's page around the settings removes the machine from the account. */
 export async function askToUnbind(ext: DeviceExtBase): Promise<void> {
   try {
     await showDialog({

@@ -1,6 +1,6 @@
 import { defineAsyncComponent } from 'vue';
 
-/** What the host shows of every machine that has a settings page. It comes with its first opening. */
+/** Pages of the host for every machine with settings. Loaded when first opened. */
 export const commonApp = {
   DeviceDetail: defineAsyncComponent(() => import('./DeviceDetail.vue')),
 };

@@ -25,7 +25,7 @@ function rename(ext: DeviceExtBase): void {
         await ext.setDeviceName(name);
       } catch (error) {
         ext.logError('setDeviceName', error);
-        // What is wrong with an empty one has been told.
+        // For an empty name the user has already got a message.
         if (name.trim()) ext.message.error('t7k_app.failed_please_try');
       }
     },

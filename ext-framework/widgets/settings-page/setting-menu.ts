@@ -1,6 +1,6 @@
 import { SettingPageKey } from '../../contract/setting-page';
 
-/** The sections of a settings page in their order, each with its title. */
+/** The sections of a settings page in their order, with their titles. */
 export type SettingMenu = Readonly<Partial<Record<SettingPageKey, string>>>;
 
 const { BASE, DEVICE_SETTING, PART_INFO, CALIBRATION, CALIBRATION_PV210, CALIBRATION_PV230 } = SettingPageKey;

@@ -5,8 +5,9 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 const LOOK_MS = 5000;
 
 /**
- * For machines that don't tell what another phone has changed: an alarm that it has switched off would be shown as on, for
- * as long as the page is open. A calibration switches some off for itself, and an update wants the machine alone.
+ * For machines that don't report what another phone has changed: an alarm that is off would be shown as on for as long as
+ * the page is open. Not during a calibration, which switches some settings off for itself, nor during an update, which must
+ * not be disturbed.
  */
 export function useRenewedSettings(
   ext: Pick<DeviceExtBase, 'connected' | 'firmware' | 'renewSettings' | 'runs'>,

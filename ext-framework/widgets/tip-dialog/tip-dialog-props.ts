@@ -9,16 +9,16 @@ export interface TipDialogProps {
   confirmButtonText?: string;
   cancelButtonText?: string;
   additionalButtonText?: string;
-  /** Awaited before the dialog ends. */
+  /** The dialog waits for this before it closes. */
   confirm?: TipCallback;
   cancel?: TipCallback;
 
-  // On the pad only.
+  // Only on the pad.
   showConfirmButton?: boolean;
   showCloseButton?: boolean;
   supply?: TipCallback;
 
-  // On the phone only.
+  // Only on the phone.
   allowHtml?: boolean;
   image?: string;
   deviceModel?: 'mobile' | 'pad';
@@ -28,7 +28,7 @@ export interface TipDialogProps {
   size?: 'small' | 'medium' | 'large';
 }
 
-/** Whether the callback went well; a failure is logged. */
+/** Answers whether the callback has succeeded. A failure is logged. */
 export async function runTipCallback(callback?: TipCallback): Promise<boolean> {
   try {
     await callback?.();

@@ -1,37 +1,37 @@
 import type { StyleValue } from 'vue';
 
-/** What the toast itself knows; everything else goes to the popup that it stands in. */
+/** The properties of the toast. All others are passed to its popup. */
 export interface QzToastProps {
-  /** Markup when `type` is "html". */
+  /** HTML if `type` is "html". */
   message?: string;
   type?: 'text' | 'html';
-  /** "error", "info", "success", "warning", "loading", or an icon's name. */
+  /** "error", "info", "success", "warning", "loading", or the name of an icon. */
   icon?: string;
   iconSize?: number | string;
-  /** In milliseconds; 0 keeps the toast until it is closed. */
+  /** In milliseconds. With 0 the toast stays until it is closed. */
   duration?: number;
   position?: string;
-  /** Selector of the element the toast is placed in. */
+  /** The selector of the element in which the toast is placed. */
   teleport?: string;
   wordBreak?: string;
   className?: string;
-  /** Keeps taps from the page while the toast is open. */
+  /** The page takes no taps while the toast is open. */
   forbidClick?: boolean;
   closeOnClick?: boolean;
   closeable?: boolean;
   bckWhiteColor?: boolean;
-  /** Markup of a link behind an HTML message. */
+  /** The HTML of a link after an HTML message. */
   linkTips?: string;
-  /** A blank between message and link. */
+  /** Adds a space between message and link. */
   addSpace?: boolean;
   /** From the top of the page to the first toast, in pixels. */
   topDistance?: number;
-  /** 1 has buttons to close and to confirm, 2 one to try again. */
+  /** With 1 the toast has buttons to close and to confirm, with 2 one to try again. */
   scene?: 0 | 1 | 2;
-  /** The link was tapped. */
+  /** Called when the link was tapped. */
   openCb?: () => void;
   closeCb?: () => void;
-  /** The scene's button was tapped. */
+  /** Called when the button of the scene was tapped. */
   confirmCb?: () => void;
 }
 

@@ -10,12 +10,12 @@ export interface StackToast {
   close(): void;
   /** Can be changed while the toast is open. */
   message: string;
-  /** The caller's `uniqueId`. */
+  /** The `uniqueId` that the caller has given. */
   readonly id: string;
   readonly getShow: boolean;
 }
 
-/** Shows one more toast below those that are open. */
+/** Opens a new toast below those that are already open. */
 export function openStackToast(options: StackToastOptions): StackToast {
   const state = shallowReactive<StackToastOptions & { show: boolean } & Record<string, unknown>>({
     show: false,

@@ -1,15 +1,15 @@
 const GAP = 8;
 const TOP = 72;
-/** Where the kit's toasts begin. */
+/** The CSS variable for the top of the kit's toasts. */
 const KIT_TOP = '--ovd-toast-position-top-distance';
 
-/** Half of the first toast that was ever laid out: later first toasts hang at the same height. */
+/** Half the height of the very first toast. Later ones are placed as if they had the same height. */
 let firstHalf = 0;
 
 const toasts = () => [...document.querySelectorAll<HTMLElement>('.qz-toast')];
 const halfOf = (toast?: HTMLElement) => (toast?.offsetHeight ?? 0) / 2;
 
-/** Toasts hang centred on their top value, one below the other, and the kit's below them. */
+/** Places the toasts below each other, and those of the kit below them. `top` is the centre of a toast. */
 function place(column: HTMLElement[], firstCentre: number): void {
   let bottom = 0;
   column.forEach((toast, index) => {
@@ -21,14 +21,14 @@ function place(column: HTMLElement[], firstCentre: number): void {
   else document.body.style.removeProperty(KIT_TOP);
 }
 
-/** After a toast has appeared or changed. */
+/** To be called when a toast has appeared or changed. */
 export function layOutToasts(topDistance?: number): void {
   const column = toasts();
   firstHalf ||= halfOf(column[0]);
   place(column, (topDistance ?? TOP) + firstHalf);
 }
 
-/** After a toast has left the page. */
+/** To be called when a toast has left the page. */
 export function restackToasts(): void {
   const column = toasts();
   place(column, TOP + halfOf(column[0]));

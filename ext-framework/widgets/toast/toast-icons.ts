@@ -13,7 +13,7 @@ const TOAST_ICONS: Record<string, ToastIcon> = {
   confirm: { name: 'msg-confirm' },
 };
 
-/** Any other text is an icon's own name. */
+/** Any other text is the name of an icon. */
 export function toastIcon(key: string): ToastIcon {
   return TOAST_ICONS[key] ?? { name: key };
 }

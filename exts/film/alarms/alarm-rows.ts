@@ -5,9 +5,9 @@ export interface AlarmRow {
   picture: keyof FilmPictures;
   /** Looks the same in both themes. */
   isLightOnly?: boolean;
-  /** The service asks for the code. */
+  /** Shows the error code, which the after-sales service asks for. */
   showsCode?: boolean;
-  /** A page of the documentation, or of the shop. */
+  /** A page of the documentation or of the shop. */
   help?: string;
 }
 
@@ -75,7 +75,7 @@ interface AlarmReport {
   type: string;
 }
 
-/** As printers report them, by their names. */
+/** The alarms by the names under which printers report them. */
 export const alarmReports: Readonly<Record<string, AlarmReport>> = Object.fromEntries(
   Object.entries(alarmRows).flatMap(([level, modules]) =>
     Object.entries(modules).flatMap(([module, types]) =>

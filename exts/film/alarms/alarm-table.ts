@@ -5,7 +5,7 @@ import { pv210DarkRes, pv210LightRes } from '../pictures/film-pictures';
 import { type AlarmRow, alarmRows } from './alarm-rows';
 
 export interface FilmAlarmRecord extends DeviceException {
-  /** Its title and content lie below this key. */
+  /** The key below which the title and the content of the alarm lie. */
   msg: string;
   faqLabelKey?: string;
 }
@@ -18,7 +18,10 @@ function linkTo(path: string) {
   };
 }
 
-/** Printers number their boards, inks and lids alike, so the number alone would also silence another alarm. */
+/**
+ * The identity needs both the name and the details: boards, inks and lids share their numbers, so a number alone would also
+ * silence other alarms.
+ */
 function toAlarm({ picture, isLightOnly, showsCode, help }: AlarmRow, report: DeviceReport): FilmAlarmRecord {
   const { module, type, info } = report;
   const name = `${module}_${type}`;

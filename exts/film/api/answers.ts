@@ -51,7 +51,7 @@ export function readPrinter(record: PrinterRecord | undefined, definition: FilmD
   };
 }
 
-/** A report names what has changed, so what it leaves out stays as it was. */
+/** Reports only name what has changed. Fields without a value are left out, so that the known ones stay. */
 export const readPrinterChanges = (record: PrinterRecord, definition: FilmDefinition): FilmInfo =>
   Object.fromEntries(
     Object.entries(readPrinter(record, definition)).filter(([, value]) => (value ?? '') !== ''),
@@ -75,11 +75,11 @@ export interface PrinterStatus {
 }
 
 interface CloudAnswer {
-  /** Null where it has heard nothing. */
+  /** Null for topics of which the cloud has heard nothing. */
   attribute?: Record<string, { info?: unknown } | undefined> | null;
 }
 
-/** What the cloud last heard of the printer, by the topic of the report; nothing when it has not heard all. */
+/** What the cloud last heard of the printer, by the topic of the report. Undefined when it has not heard all of them. */
 export function readCloudCopy(answer: CloudAnswer, definition: FilmDefinition): CloudCopy | undefined {
   const attribute = answer?.attribute ?? {};
   const [info, config, status] = ['/device/info', '/device/config', '/device/status'].map(
@@ -100,7 +100,7 @@ export const readWorkingInfo = (answer: { timeModeWorking: number; timeSystemWor
   timeSystemWork: toHours(answer.timeSystemWork),
 });
 
-/** How far the burning of an accessory's firmware has come. */
+/** The progress of installing an accessory's firmware. */
 export const readBurnProgress = ({
   curr_progress = 0,
   total_progress = 1,

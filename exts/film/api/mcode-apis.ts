@@ -5,7 +5,7 @@ const DEVICE_CODES = [
   ...['M99', 'M1099', 'M1113', 'M25', 'M21', 'M7', 'M810'],
 ];
 
-/** A quote or a line end would begin another argument, or another command. */
+/** A quote or a line end would let the name begin another argument or command. */
 function quoted(text: string): string {
   if (/["\r\n]/.test(text)) throw new Error('a name can have no quotes and no line ends');
   return `"${text}"`;

@@ -5,7 +5,7 @@ import { type PrinterRecord, readCloudCopy, readPrinter } from './answers';
 import { ask, HOUR, post, put, sharedApis, toHeat, unhurried } from './shared-apis';
 import { readTaskList } from './task-answers';
 
-/** Through the cloud the printer answers with a message of its own. */
+/** Through the cloud the printer answers with a separate message. */
 const answered = { mqtt: true };
 
 /** The calls of newer firmware, on the LAN and through the cloud. */

@@ -1,6 +1,6 @@
 import type { ApiOperation, DeviceApis } from '@/ext-framework/contract/device-api';
 
-/** The requests that a printer of either protocol takes; the tables beside say what each is. */
+/** The requests that printers of either protocol take. The tables in this folder describe them. */
 type FilmRequest =
   | 'uploadPD'
   | 'createTask'

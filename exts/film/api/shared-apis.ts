@@ -30,7 +30,7 @@ export const put = (name: keyof FilmApis, url: string, fields: Fields = {}): Api
 /** The usual limit of the connection. */
 export const unhurried = { timeout: undefined };
 
-/** Half an answer must not pass for success. */
+/** An incomplete answer must not pass for success. */
 const job = { mustBeRecord: true };
 const file = { headers: { 'Content-Type': 'application/octet-stream' }, ...job };
 
@@ -38,15 +38,15 @@ const toMake = { does: 'make' } as const;
 const toMove = { does: 'move' } as const;
 const toFeed = { does: 'feed' } as const;
 const toUpdate = { does: 'update' } as const;
-/** Pumps, and whatever else ends by the same request. */
+/** For pumps, and whatever else is started and stopped by the same request. */
 const toCare = { does: ({ data }: DeviceRequest) => (isStop(data) ? undefined : 'care') } as const;
 
-/** Of the roaster. */
+/** For the roaster. */
 export const toHeat = { does: ({ data }: DeviceRequest) => (isStop(data) ? undefined : 'heat') } as const;
 
 const isStop = (data: unknown): boolean => isRecord(data) && (data.action === 'stop' || data.value === 0);
 
-/** Film and heads go on until they are told otherwise: no speed is a stop. */
+/** Film and heads keep moving until the next order. A speed of 0 is a stop. */
 function drive({ data }: DeviceRequest): Activity | undefined {
   if (isStop(data)) return undefined;
   return isRecord(data) && data.axis === 'film' ? 'feed' : 'move';

@@ -21,16 +21,19 @@ interface TaskListAnswer {
 }
 
 export interface DeviceTaskList extends TaskListAnswer {
-  /** The queue. */
+  /** The printer's queue. */
   tasks: DeviceTask[];
   historyTasks: DeviceTask[];
-  /** The printer has answered without its queue, which says nothing of it. */
+  /** The printer has answered without its queue, so the answer says nothing about it. */
   noTaskData?: boolean;
 }
 
 const toEnded = (task: ReportedTask) => toEndedTask(task, FilmTaskStatus);
 
-/** The first one in the queue only waits for its start. One that the printer makes itself prints from the beginning. */
+/**
+ * The first task of the queue only waits for its start. A task whose print data the printer makes itself counts as printing
+ * from the beginning.
+ */
 function currentStatusOf({ type, status, index }: ReportedTask, known?: string): string | undefined {
   if (type === 'RIP_PROCESSING' && status === 'TRANSFERRING') return 'PRINTING';
   return known === 'WAIT_PRINT' && index === 0 ? 'WAIT_START' : known;
@@ -39,7 +42,7 @@ function currentStatusOf({ type, status, index }: ReportedTask, known?: string):
 export function readTaskList(answer: TaskListAnswer = {}): DeviceTaskList {
   const { printTasks, historyTasks, waitTotalCount: total } = answer;
   if (!printTasks) return { ...answer, tasks: [], historyTasks: [], noTaskData: true };
-  // Without its history, a job that has ended would pass for one that was lost.
+  // Without the history, a finished job would look like a lost one.
   if (!historyTasks) throw new Error('the printer tells no history');
   const tasks = printTasks.map((task): DeviceTask => {
     const known = toEnded(task);
@@ -51,11 +54,11 @@ export function readTaskList(answer: TaskListAnswer = {}): DeviceTaskList {
       total,
     };
   });
-  // An old print that can't be read keeps nobody from the queue.
+  // Old prints that can't be read are left out, so that the queue is still shown.
   return { ...answer, tasks, historyTasks: historyTasks.filter((task) => isRecord(task)).map(toEnded) };
 }
 
-/** Older firmware always tells its queue. */
+/** Older firmware always sends its queue. */
 export function readWholeTaskList(answer: TaskListAnswer): DeviceTaskList {
   if (!answer.printTasks) throw new Error('the printer tells no queue');
   return readTaskList(answer);

@@ -18,7 +18,7 @@ export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> 
   readonly commonPath: string;
   /** The native screens show the calibration. */
   readonly isKwsService: boolean;
-  /** The knife notices that follow show their dialogs. */
+  /** When set, the notices about the knife that follow show their dialogs. */
   isCuttingFlag: boolean;
   updateReactiveData(path: string, value: unknown): void;
   updateReactiveData(values: PathValues): void;
@@ -26,7 +26,7 @@ export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> 
   assertNotBusy(action: 'calibration'): void;
   /** Answers whether the printer is awake in the end. */
   wake(): Promise<boolean>;
-  /** Nothing after a failure. */
+  /** Answers undefined after a failure. */
   getDeviceConfig(query: { kv: string | string[] }): Promise<Record<string, unknown> | undefined>;
   setDeviceConfig(kv: Record<string, unknown>): Promise<unknown>;
   updateGtmDeviceInfo(): void;

@@ -8,7 +8,7 @@ import { createCalibratedPrinter } from './fake-calibration';
 import type { FilmCalibrationController } from './film-calibration-controller';
 import { NativeCalibration } from './native-calibration';
 
-// The first one to open it may wait longer for it than a test does.
+// Loads the dialog in advance, which may take longer than a test waits.
 beforeAll(() => import('./show-calibration-modal'));
 
 let leavePage: () => void;
@@ -32,7 +32,7 @@ async function begin(
   await shows('device.pv210.please_perform_calibration');
   press(1);
   await shows('device.pv210.disconnect_during_calibration');
-  // The second one of a double tap: nobody has read that yet.
+  // The second tap of a double tap must not start: nobody can have read the text yet.
   press(1);
   await sleep(400);
   await shows('device.pv210.disconnect_during_calibration');
@@ -59,7 +59,7 @@ test('leads through the calibration to its result', async () => {
   end();
   await shows('device.pv210.severe_nozzle_blockage');
   await shows('(12)');
-  // Another phone prints, and the text has the user clean the heads.
+  // Another phone begins to print while the text asks the user to clean the heads.
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   await shows('device.task.working');
   press(0);

@@ -19,12 +19,15 @@ export const calibrationMode = (ext: Printer) =>
       const { curMode } = await ext.apis!.runningStatus!<{ curMode?: { mode?: string } }>();
       return curMode && curMode.mode === FilmDeviceStatus.P_CALIBRATIPON;
     },
-    // The first order begins it.
+    // Only the end is sent. The printer enters the mode with its first order.
     write: async (isOn) =>
       isOn || ext.apis!.completePrintCalib!({ data: { action: 'stop', result: 'failed' } }),
   });
 
-/** Belongs beside each refusal: the phone that calibrates the printer may be gone. */
+/**
+ * To be called whenever a calibration is why the printer refuses something: the phone that has started it may be gone, and
+ * nobody else would end it.
+ */
 export function offerToEndCalibration(ext: Printer): void {
   const isCalibrating = () => ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON;
   if (isCalibrating()) offerToEnd(ext, () => calibrationMode(ext).write(false), isCalibrating);

@@ -15,7 +15,7 @@ import type { CalibOutcome, CleanSource } from './calibration-terms';
 
 const STOP_ATTEMPTS = 3;
 const STOP_PAUSE = 2000;
-/** Who has cancelled it has to know soon that the printer hasn't heard. It is told again later. */
+/** A user who cancels has to be told soon when the printer can't be reached. The cancel is repeated later. */
 const STOP_MS = 8000;
 const CALIB_FILE_UPDATE_DELAY = 1000;
 
@@ -28,7 +28,7 @@ export interface CalibrationPrint {
   capture?: boolean;
 }
 
-/** What the phone asks of the printer. It answers an order at once, and tells later what has come of it. */
+/** The phone's orders to the printer. The printer answers an order at once, and reports its result later. */
 export class CalibrationRequests {
   readonly late = new LateWork(() => this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON, {
     countOrders: () => this.ext.turns.count,
@@ -38,7 +38,7 @@ export class CalibrationRequests {
 
   constructor(
     private readonly ext: CalibratedPrinter,
-    /** The printer's calibration as the jobs use it. */
+    /** The path of the file with the printer's calibration, which print jobs use. */
     private readonly file: () => string,
   ) {}
 
@@ -75,7 +75,7 @@ export class CalibrationRequests {
     return stored;
   }
 
-  /** What can't be read leaves the file as it is. */
+  /** Keeps the old file when the printer's calibration can't be read. */
   async updateFile(): Promise<void> {
     const { ext } = this;
     const file = this.file();
@@ -87,10 +87,11 @@ export class CalibrationRequests {
     );
   }
 
-  /** The printer goes on until it has heard of the end. Answers whether it has. */
+  /** Tells the printer that the run is over, as it would go on otherwise. Answers whether it has confirmed. */
   async stop(result: CalibOutcome, isNewer: () => boolean): Promise<boolean> {
     const { ext, orders } = this;
-    // A lost link that has ended the run is told as such. One that breaks under a cancel isn't.
+    // Only a link that breaks during the cancel needs the warning. If it was lost before, that has ended the run, and the
+    // user is told so.
     const { connected: wasConnected } = ext;
     if (result === 'success') this.late.noteEnd();
     try {
@@ -109,7 +110,7 @@ export class CalibrationRequests {
     for (let attempt = 1; ; attempt++) {
       try {
         await tellUntilAnswered(tell, () => !isNewer());
-        // It may have answered a cancel and go on all the same.
+        // The printer may have answered the cancel and still go on.
         const isOn = async () => !isNewer() && (await calibrationMode(ext).current!()) === true;
         if (result === 'failed')
           await assertLeftOff(async () => ((await isOn().catch(() => false)) ? 'ignored' : 'obeyed'));

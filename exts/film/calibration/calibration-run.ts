@@ -28,18 +28,18 @@ export type CalibResultCallback = (step: CalibResult, action: string) => void;
 
 /** A calibration from its start to its end, and what the printer is told in it. */
 export abstract class CalibrationRun {
-  /** Cleanings of the running step, which gets one at most. */
+  /** How many cleanings the running step has had. It gets one at most. */
   calibCleanNum = 0;
   isInCalibFlag = false;
   calibAbortController?: AbortController;
   calibSessionId = '';
   calibResultCallback: CalibResultCallback = () => undefined;
   readonly requests: CalibrationRequests;
-  /** When the printer has taken the last order, or its refusal has ended the run. */
+  /** Settled when the printer has taken the last order, or when its refusal has ended the run. */
   answered: Promise<void> = Promise.resolve();
   /** Whether the printer has confirmed the end of the last run. */
   stopped: Promise<boolean> = Promise.resolve(true);
-  /** Of the run whose pictures are being read: a notice that comes twice changes nothing. */
+  /** The signal of the run whose pictures are being read. With it a repeated notice changes nothing. */
   protected reading?: AbortSignal;
   private stopWatching?: () => void;
   private run?: MachineRun;
@@ -49,7 +49,7 @@ export abstract class CalibrationRun {
     this.requests = new CalibrationRequests(ext, () => `${this.calibCommonPath}/printerCali.json`);
   }
 
-  /** In the app's folder. Two printers may be calibrated at the same time. */
+  /** In the app's folder. Each printer has its own, as two may be calibrated at the same time. */
   get calibPath(): string {
     return `temp_project/calib/${ownFolderName(this.ext.deviceInfo)}`;
   }
@@ -73,7 +73,7 @@ export abstract class CalibrationRun {
 
   // From the start of a run to its end.
 
-  /** Whoever asks while a run is under way hears of its result. */
+  /** If a run is under way already, the caller gets the result of that one. */
   async startAutoCalibration(onResult: CalibResultCallback): Promise<void> {
     this.calibResultCallback = onResult;
     if (!this.calibrationAbort) return;
@@ -88,7 +88,7 @@ export abstract class CalibrationRun {
       ['headSubStatus', CalibSubStatus.NONE],
       ['calibErrorCode', 0],
     ]);
-    // Asleep it refuses every order.
+    // A sleeping printer refuses every order.
     await this.ext.wake();
     if (signal.aborted) return;
     await this.requests.announce(CalibrationType.AutoCalibration);
@@ -105,7 +105,7 @@ export abstract class CalibrationRun {
   abstract emitCalibrationResult(step: string, failedAction?: string): void;
 
   begin(): AbortSignal {
-    // A printer that is at something else refuses it, and then none is under way.
+    // Throws when the printer is busy. So it comes first, before anything says that a run is under way.
     this.run = this.ext.runs.begin('calibration', { second: 'beside', does: 'make' });
     this.calibAbortController = new AbortController();
     const mode = calibrationMode(this.ext);
@@ -121,7 +121,7 @@ export abstract class CalibrationRun {
       () => this.ext.deviceInfo.localConnected,
       (isLocal) => {
         if (isLocal && wasInMode) void this.endIfLeft(mode);
-        // It may still wake for its first order, or tell of a cleaning alone.
+        // Before its first order, or during a cleaning, the printer may not report the calibration mode.
         wasInMode = !isLocal && this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON;
       },
       { flush: 'sync' },
@@ -133,7 +133,10 @@ export abstract class CalibrationRun {
     return this.calibAbortController.signal;
   }
 
-  /** Switched off and on soon, a printer is lost for the LAN alone, and nobody expects it to print the next chart. */
+  /**
+   * A printer that is switched off and on quickly seems to have lost only the LAN. But it has forgotten the calibration and
+   * would never print the next chart, so the run has to end.
+   */
   private async endIfLeft({ current }: Borrowed<boolean>): Promise<void> {
     const { calibAbortController } = this;
     const isInMode = await Promise.resolve(current?.()).catch(() => undefined);
@@ -176,11 +179,11 @@ export abstract class CalibrationRun {
     if (outcome === 'success' && ext.isCuttingFlag) void this.requests.updateFile();
   }
 
-  /** A printer that was not told of the end is told at the next connection, also by an app that was started anew. */
+  /** If the printer can't be told of the end now, it is told at the next connection, also after a restart of the app. */
   private async leaveMode(stopped: Promise<boolean>, isNewer: () => boolean): Promise<void> {
     const { run, ext } = this;
     this.run = undefined;
-    // Another one may begin before the printer has heard of it.
+    // Lets the next run begin before the printer has heard of this end.
     run?.turn?.end();
     if ((await stopped) && !isNewer()) run?.keep('calibration');
     await run
@@ -188,7 +191,7 @@ export abstract class CalibrationRun {
       .catch((error) => ext.logError('[PV210Calib] the printer stays in its calibration', error));
   }
 
-  // Orders, each of which ends with a notice. A refused one ends the run.
+  // Orders. The printer reports the end of each, and a refused one ends the run.
 
   order(print: CalibrationPrint): void {
     this.expectNotice(this.requests.print(print));

@@ -38,7 +38,7 @@ export async function detectNozzles(calibration: FilmCalibrationController): Pro
   if (!analysis) return;
   const { code, findings } = analysis;
   if (code !== 0) {
-    // Without readable pictures the nozzles are not to blame.
+    // The pictures can't be read, so the failure is shown for the camera, not for the nozzles.
     ext.updateReactiveData('calibAction', CalibAction.CAMERA);
     ext.logError('First hole detect failed');
     return calibration.fail(code);
@@ -71,7 +71,7 @@ function cleanOnce(calibration: FilmCalibrationController, { detectStatus }: Cal
 interface Alignment {
   /** The measured values that the printer keeps. */
   stored: readonly string[];
-  /** Without one the calibration is complete. */
+  /** If it is missing, the calibration is complete after this step. */
   next?: CalibrationPrint;
 }
 

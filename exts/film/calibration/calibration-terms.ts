@@ -43,7 +43,7 @@ export type CleanSource = 'manualClean' | 'calibration';
 export const CalibrationType = nameSet('AutoCalibration', 'NozzleCompensation', 'ManualCalibration');
 export { CalibrationType as CalibrationKind };
 
-/** Reasons of a failure that no analysis of pictures has found. */
+/** Reasons of a failure that don't come from the analysis of the pictures. */
 export const CalibFailure = {
   DISCONNECTED: 'COMMON_DISCONNECTED',
   SILENT: 'CALIBRATION_NO_ANSWER',
@@ -54,7 +54,7 @@ export type CalibFailure = ValueOf<typeof CalibFailure>;
 
 export type CalibErrorCode = number | string;
 
-/** What the pages show of a run; a change goes to the native screens too. */
+/** What the pages show of a run. Changes are sent to the native screens, too. */
 export const STATE_KEYS: readonly string[] = [
   'calibAction',
   'camSubStatus',

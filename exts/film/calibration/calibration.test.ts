@@ -137,7 +137,7 @@ it('asks the printer again to stop, and says so when it does not', async () => {
   expect(stop).toHaveBeenCalledTimes(3);
   const text = 't7k_app.calibration_not_stopped';
   expect(tell.mock.calls).toMatchObject([[{ key: text }]]);
-  // Native screens may have led it.
+  // The calibration may have been started on native screens, so they get the warning, too.
   expect(messages).toContainEqual(['ext:native:toast', { text, type: 'warning' }]);
 });
 

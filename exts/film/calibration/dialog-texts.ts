@@ -18,7 +18,7 @@ export { calibSubStatusLabels as CalibrationStatusText };
 
 interface ProgressRow {
   title: string;
-  /** Of the reactive data. */
+  /** The field of the reactive data that holds the status of the row. */
   field: string;
   /** States in which the row is at work. */
   busy: readonly string[];
@@ -42,7 +42,7 @@ interface FailureTexts {
   picture: keyof FilmPictures;
   title: string;
   text: string;
-  /** Of the documentation. */
+  /** A page of the documentation. */
   help: string;
 }
 
@@ -63,15 +63,15 @@ const byAction: Readonly<Partial<Record<string, FailureTexts>>> = {
   },
 };
 
-/** Failures that have nothing to do with the pictures. */
+/** Failures that don't come from the analysis of the pictures. */
 const reasons: Readonly<Partial<Record<string, string>>> = {
   [CalibFailure.DISCONNECTED]: 't7k_app.calibration_disconnected',
   [CalibFailure.SILENT]: 't7k_app.calibration_no_answer',
   [CalibFailure.REFUSED]: 't7k_app.failed_please_try',
-  // While pictures were fetched.
+  // Failures while pictures were fetched.
   timeout: 't7k_app.calibration_no_answer',
   disconnected: 't7k_app.calibration_disconnected',
-  // The cloud, which may be all that is left, brings none.
+  // Pictures don't come through the cloud, which may be the only connection left.
   COMMON_CLOUD_ONLY: 't7k_app.calibration_disconnected',
   [CalibFailure.NOT_STORED]: 't7k_app.calibration_not_stored',
 };

@@ -8,7 +8,7 @@ const KEPT = 5;
 
 const timeOf = (path: string) => Number(/_(\d+)\.zip$/.exec(path)?.[1] ?? 0);
 
-/** Packs what could not be read, for the maker's support, and keeps the last few. */
+/** Packs pictures that could not be evaluated, for the maker's support, and keeps the last few archives. */
 export async function keepFailedPictures(
   ext: Pick<CalibratedPrinter, 'fileHelper' | 'basePath'>,
   step: string,

@@ -19,7 +19,7 @@ type Findings = CalibrationFindings & { code?: number };
 
 /** A printer that carries out each order at once, for tests: `findings` is what its next pictures say. */
 export function createCalibratedPrinter(findings: Record<string, Findings[]> = {}) {
-  /** What the printer was told, and what the native screens were. */
+  /** The orders to the printer, and the messages to the native screens. */
   const orders: string[] = [];
   const messages: [type: string, payload: unknown][] = [];
   const storage = new Map<string, unknown>();

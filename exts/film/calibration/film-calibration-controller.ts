@@ -58,7 +58,7 @@ export class FilmCalibrationController extends CalibrationRun {
     try {
       await step(this);
     } catch (error) {
-      // Nothing else would end the run.
+      // Otherwise the run would never end.
       this.ext.logError('[PV210Calib] the step can not be read', error);
       if (!signal.aborted) this.fail(UNREADABLE);
     }
@@ -98,9 +98,9 @@ export class FilmCalibrationController extends CalibrationRun {
     return analysePictures(this.ext, action, folder);
   }
 
-  /** Values that the printer has not kept end the run: it would go on printing with the old ones. */
+  /** Ends the run when the printer has not kept the values, as it would go on printing with the old ones. */
   async storeValues(action: string, value: object): Promise<boolean> {
-    // What the kit could not measure may also be null.
+    // Values that the kit could not measure may also be null.
     if (Object.values(value).some((measured) => measured == null)) {
       this.fail(UNREADABLE);
       return false;

@@ -29,7 +29,7 @@ export function markCalibrated(ext: Printer): void {
   ext.storage.set(STORAGE_KEYS.FIRST_CALIBRATION, marks);
 }
 
-/** Whether the user is to be asked for the first calibration of this printer. Native screens are told once. */
+/** Whether the user should be asked for the first calibration of this printer. Native screens get a yes only once. */
 export async function checkFirstCalibration(calibration: FilmCalibrationController): Promise<boolean> {
   const { ext } = calibration;
   if (!ext.connected) return false;
@@ -37,7 +37,7 @@ export async function checkFirstCalibration(calibration: FilmCalibrationControll
     const configs = await ext.getDeviceConfig({ kv: 'firstCalibrationCompleted' });
     return configs?.firstCalibrationCompleted;
   };
-  // A printer whose answer got lost is no new one.
+  // Asked again if the answer is empty: a printer whose answer got lost must not count as new.
   const isDone = Boolean(await askAgainIfEmpty(ask));
   if (ext.isKwsService) {
     const isDue = !isDone && !isMarked(ext);

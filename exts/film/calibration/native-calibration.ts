@@ -6,9 +6,9 @@ type CalibratedPrinter = Pick<
   'connected' | 'isCloudOnly' | 'isDeviceStartup' | 'reactiveData' | 'assertNotBusy' | 'calibration' | 'runs'
 >;
 
-/** The calibration as native screens ask for it. They get a refusal as a failure, and its course as messages. */
+/** The calibration for native screens: a refused start fails, and the progress is sent as messages. */
 export class NativeCalibration {
-  /** Found out ahead of the native screens, which are told once. */
+  /** The answer to `checkFirst`, asked for in advance. It is kept, as only the first question gets a yes. */
   private isFirstDue?: Promise<boolean>;
 
   constructor(private readonly ext: CalibratedPrinter) {}
@@ -18,7 +18,7 @@ export class NativeCalibration {
     if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
     if (ext.isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
     ext.assertNotBusy('calibration');
-    // Its user is still led through its set-up, with a hand in it.
+    // The user is still being led through the printer's set-up, and may have his hands in it.
     if (ext.isDeviceStartup) raiseCommonError(CommonError.BUSY);
     const { calibration } = ext;
     await calibration.startAutoCalibrationForNative();
@@ -30,11 +30,12 @@ export class NativeCalibration {
   async cancel(): Promise<void> {
     const { calibration, runs } = this.ext;
     const isKnown = runs.isUnderWay('calibration') || runs.owes('calibration');
-    // Who was refused one, or only leaves its page, cancels it, too: that of another phone goes on.
+    // The native screens also cancel when a start was refused, or when the user only leaves the page. The calibration of
+    // another phone must go on then.
     const isOwn = isKnown || !(await calibration.stopped);
     if (isOwn) calibration.completePrintCalib('failed');
     const isStopped = await calibration.stopped;
-    // It may have been begun on the settings page, whose dialog would show it for ever.
+    // The run may have been started on the settings page, whose dialog would stay open for ever.
     calibration.toggleCalibrationModal(false);
     if (!isStopped) raiseCommonError(CommonError.OPERATION_FAIL);
   }
@@ -46,7 +47,7 @@ export class NativeCalibration {
     return (await isFirstDue) || this.ext.calibration.checkFirstCalibration();
   }
 
-  /** Asks the printer now. */
+  /** Asks the printer now, so that the answer is there when the native screens ask for it. */
   lookAhead(): void {
     if (this.ext.connected) this.isFirstDue = this.checkFirst();
   }

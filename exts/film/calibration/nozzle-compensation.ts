@@ -10,7 +10,7 @@ const DETECT_STATUS_UNCOMPENSATABLE = 29;
 const passStatus = ({ calibCleanNum }: FilmCalibrationController) =>
   calibCleanNum < 1 ? 'firstCompStatus' : 'secondCompStatus';
 
-/** Neighbours take over for blocked nozzles: these are measured before and after a cleaning. */
+/** Lets the neighbours of blocked nozzles print in their place. The nozzles are measured before and after a cleaning. */
 export async function startNozzleCompensation(
   calibration: FilmCalibrationController,
   onResult: CalibResultCallback,
@@ -74,7 +74,7 @@ async function compensate(calibration: FilmCalibrationController, folder: string
     return calibration.fail(analysis.code || detectStatus);
   }
   if (!(await calibration.storeValues(CalibAction.NOZZLE, { nozzle }))) return;
-  // Without the setting, later prints would go without it.
+  // Later prints are only compensated if the printer has this setting.
   const isOn = await attempt(ext, 'isNozzleCompensate', () =>
     ext.setDeviceConfig({ isNozzleCompensate: true }),
   );

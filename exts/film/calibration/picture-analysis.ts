@@ -24,7 +24,7 @@ export interface CalibrationFindings {
   nozzle?: unknown;
 }
 
-/** The pictures do not tell what they were taken for. */
+/** The error code for pictures that can't be evaluated. */
 export const UNREADABLE = -1;
 
 const failure = (error: unknown, fallback: string): PictureAnalysis => {
@@ -50,7 +50,7 @@ export async function fetchPictures(
   const { apis, fileHelper } = ext;
   let pictures: unknown;
   try {
-    // What was printed for them would have to be printed again.
+    // Asked twice: after a lost answer, the pattern would have to be printed again.
     pictures = await askTwice(() => apis!.getCalibPicture!());
   } catch (error) {
     ext.logError('[PV210Calib] getCalibPicture reject', error);
@@ -61,7 +61,7 @@ export async function fetchPictures(
     return failure(pictures, 'getCalibPicture failed');
   }
   try {
-    // A phone that is full may write or unpack nothing: the pictures of the run before must not be measured in their place.
+    // Old pictures go first: if the phone is full and can't write the new ones, the old ones would be measured instead.
     for (const before of [folder, archive]) await fileHelper.removeSync(before);
     await writeWhole(fileHelper, archive, () => fileHelper.writeData(archive, pictures));
     await fileHelper.unzipGzToDir(archive, folder);

@@ -4,7 +4,7 @@ import { mountToBody } from '@/ext-framework/widgets/mount-to-body';
 import CalibrationModal from './CalibrationModal.vue';
 import type { CalibratedPrinter } from './calibrated-printer';
 
-/** The dialog leaves when the printer's state says so. One that is fading does not come back. */
+/** Closes the dialog when the printer's state says so. While it fades out, a new wish to show it doesn't bring it back. */
 export function showCalibrationModal({ ext }: { ext: CalibratedPrinter }): void {
   const Shown = defineComponent({
     emits: ['close'],

@@ -39,7 +39,8 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
     ['camSubStatus', 'nozzSubStatus'].some((field) => statusOf(field) === CalibSubStatus.CLEANING),
   );
 
-  // A lost printer takes the dialog with it, before anybody has read there why the calibration failed.
+  // When the printer is lost, the dialog closes before the user can read why the calibration failed. So the reason is shown
+  // as a message.
   watch(
     () => ext.reactiveData.calibrationModalVisible,
     (isShown) => {
@@ -66,7 +67,7 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
     taps.renew();
   }
 
-  /** Whoever taps twice has not read yet what the printer needs for it. */
+  /** The second tap of a double tap must not start: the user can't have read yet what the printer needs. */
   async function start() {
     if (taps.isLate() || !ext.isDeviceAvailable({ action: 'calibration' })) return;
     step.value = CALIBRATING;
@@ -83,7 +84,7 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
 
   async function cancel() {
     const asked = step.value;
-    // The calibration may end while the question is open: its result stays to be read.
+    // If the calibration ends while the question is open, the question closes, and the result can be read.
     const answered = new AbortController();
     const stopWatching = watch(step, () => answered.abort(), { flush: 'sync' });
     const isKept = await showDialog({
@@ -99,14 +100,14 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
       signal: answered.signal,
     }).then(
       () => true,
-      // Who goes back from the question has not answered it.
+      // Going back closes the question without an answer, so the calibration goes on.
       (way) => way !== 'cancel',
     );
     stopWatching();
     ext.logInfo(isKept ? '==>cancelCalibration 继续校准' : '==>cancelCalibration 取消校准');
     if (isKept || step.value !== asked) return;
     if (asked === CALIBRATING) {
-      // Until the printer has stopped or the user hears that it hasn't, it must not look so.
+      // The dialog stays open until the printer has stopped, or the user is told that it hasn't.
       isStopping.value = true;
       calibration.completePrintCalib('failed');
       await calibration.stopped;

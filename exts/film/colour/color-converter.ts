@@ -14,7 +14,7 @@ const logger = createTaggedLogger('[ColorConverter]');
 const OUTPUT_CHANNELS = 3;
 const MAX_16_BIT = 65_535;
 
-/** Shows the pixels of print images as a screen does. */
+/** Converts the pixels of print images to the colours of a screen. */
 export class ColorConverter {
   private static instance?: ColorConverter;
   initialized = false;
@@ -48,7 +48,7 @@ export class ColorConverter {
     }
   });
 
-  /** Three bytes for each pixel. The image's own profile counts, where it has one; opacity does not. */
+  /** Returns three bytes for each pixel. Uses the image's own profile if it has one, and ignores opacity. */
   convertProfile2sRGBICC(
     pixels: Samples,
     width: number,
@@ -88,7 +88,7 @@ export function toBytes(samples: Samples): Uint8Array {
   return Uint8Array.from(samples, (value) => Math.round((value / MAX_16_BIT) * 255));
 }
 
-/** Without the channels that are no colours. */
+/** Drops the channels that hold no colour. */
 function packed(samples: Uint8Array, channels: number, colours: number): Uint8Array {
   if (channels === colours) return samples;
   return samples.filter((_, at) => at % channels < colours);

@@ -23,7 +23,7 @@ const fixtureFiles = [
 
 type Log = (text: string) => void;
 
-/** Takes prepared files in place of those that a design would give. */
+/** Uses prepared files instead of those that a design would give. */
 export async function copyFixtureToCommon(ext: FilmPrinter, input: string, log: Log): Promise<void> {
   const files = filesOf(ext);
   const folder = input.trim().replace(/\/+$/, '');

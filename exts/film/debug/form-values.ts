@@ -41,7 +41,7 @@ export async function loadFixturePrnParam(
 }
 export { loadFixturePrnParam as readPrnParam };
 
-/** What is printed with while the debug page gives the files. */
+/** The print settings while the files come from the debug page. */
 export function debugFormValues(ext: Storing): DeviceModeData {
   const params: DeviceModeData = fixturePrnParam
     ? printParamsFromPrnParam(fixturePrnParam)

@@ -58,7 +58,7 @@ const trackedFields = [
   'lastError',
 ] as const;
 
-/** Nothing when both look the same. */
+/** Undefined when both look the same. */
 export function describeChange(state: PageState, before?: PageState): string | undefined {
   const changed = before
     ? trackedFields.filter((field) => state[field] !== before[field]).join(', ')

@@ -59,14 +59,14 @@ export function useProcessDebug(ext: DebuggedPrinter) {
     refresh();
   }
 
-  /** Goes where something happens. */
+  /** Switches to the view where something happens. */
   function follow({ stage, taskId }: PageState): void {
     const isOver = overStages.includes(stage);
     const next = queue.next.value;
     if (view.value === 'controlPanel') {
       if (!isOver || !next || next.id === taskId) return;
       log(`[auto-switch] 终态 ${stage}，队列有下一个本地任务 ${next.id}，准备切换`);
-      // By then the printer may be at it: what is known of it here would be old.
+      // The printer may begin the next task before that, and the record from now would replace a newer one.
       setTimeout(() => shownPrintOf(ext).id === taskId && focus(next), SWITCH_MS);
     } else if (isMinimized.value) {
       if (!isOver) return;

@@ -36,6 +36,6 @@ export const filmBaseDefinition = {
     updateLog: printerHelp('/doc/Velmora/notes'),
   },
 
-  /** Accessories are reached through the printer's motion board, unless the model names another link. */
+  /** Accessories are reached through the printer's motion board, unless the model sets another link. */
   usePassthrough: true,
 } satisfies Partial<FilmDefinition>;

@@ -5,7 +5,7 @@ export interface FilmBoards {
   laserService: string;
   /** In the roaster, which not every printer has. */
   heater: string;
-  /** All that a firmware package renews. */
+  /** All boards that a firmware package updates. */
   modules: readonly string[];
 }
 

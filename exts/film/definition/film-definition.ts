@@ -3,19 +3,19 @@ import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { RipDialect } from '../rip-files/rip-dialect';
 import type { FilmBoards } from './boards';
 
-/** The record of one film printer: everything in which the models differ. */
+/** The definition of one film printer model: everything in which the models differ. */
 export interface FilmDefinition extends ExtDefinition<never> {
   versionId: string;
-  /** Its alarms. */
+  /** Its table of alarms. */
   socketInfo: ReportMap<unknown>;
   boards: FilmBoards;
-  /** What its raster image processor is told, and how. */
+  /** The parameters that its raster image processor expects. */
   rip: RipDialect;
   /** How long a job may take on its way to the printer, in milliseconds. */
   uploadMs: number;
   /** Its texts lie below this key. */
   textKey: string;
-  /** After each look for firmware, also when native screens surround the page. */
+  /** Looks for the first calibration after each check for firmware, also when native screens surround the page. */
   looksForFirstCalibration: boolean;
   logName: string;
   smartComposingMode: string;

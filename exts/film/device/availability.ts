@@ -26,11 +26,11 @@ const lidNameKeys = [
 const CLOSE_LID = busyMessageKeys.BUSY_GAP_OPEN;
 const OPEN = 1;
 
-/** What the phone makes of pictures that the printer takes. */
+/** These need pictures from the printer, which only come over the LAN. */
 const needsPictures: readonly FilmOperation[] = ['calibration', 'nozzleCompensate'];
 const NO_LAN = 't7k_app.available_processing_equipment';
 
-/** One hint at a time of what is in the way. */
+/** Shared by all hints, so that only one is shown at a time. */
 const HINT_ID = 'deviceBusy';
 
 type CheckedPrinter = Pick<
@@ -49,11 +49,14 @@ type CheckedPrinter = Pick<
   | 'taskController'
 >;
 
-/** Whoever's print that is. Through the cloud the printer tells no queue, and what is known of it grows old. */
+/**
+ * Also counts prints of other phones. Through the cloud the printer doesn't tell its queue, and the last known one would be
+ * outdated.
+ */
 const hasBegunTask = ({ isCloudOnly, taskController }: Pick<FilmPrinter, 'isCloudOnly' | 'taskController'>) =>
   !isCloudOnly && taskController.deviceTasks.some(isUnpaused);
 
-/** Between two steps of a print it calls itself idle. By its queue it goes on. */
+/** Between two steps of a print the printer reports that it is idle. Its queue shows that the print goes on. */
 export const isResting = (
   ext: Pick<FilmPrinter, 'deviceInfo' | 'isCloudOnly' | 'modeSince' | 'taskController'>,
 ) =>
@@ -65,7 +68,7 @@ export const isResting = (
 export class Availability {
   constructor(
     private readonly ext: CheckedPrinter,
-    /** The user has been told what the printer is busy with. */
+    /** Called after the user was told what the printer is busy with. */
     private readonly onRefusal: () => void,
   ) {}
 
@@ -84,7 +87,8 @@ export class Availability {
   getBusyTipsForAction(operation: FilmOperation): string {
     const { deviceInfo, firmware, isKwsService } = this.ext;
     const reported = busyStatesOf(deviceInfo);
-    // While an update is on its way to it, the printer calls itself idle. Of another phone's it tells the mode first.
+    // While this phone still sends an update, the printer reports that it is idle. An update by another phone shows in its
+    // mode.
     const isOnItsWay = firmware?.lock.isHeld && operation !== 'upgrade';
     if (isOnItsWay || isFirmwareUpgradingState('', deviceInfo.curStatus)) reported.push('BUSY_UPGRADE');
     if (isResting(this.ext)) reported.push('BUSY_PRINT');
@@ -136,7 +140,7 @@ export class Availability {
   gapOpenCheck(): boolean {
     const { ext, openLids } = this;
     const { deviceInfo } = ext;
-    // Behind the loss of the LAN it may only be known that there is one.
+    // After the LAN was lost, it may only be known that a lid is open, not which one.
     const isOpen =
       openLids !== '' || (!deviceInfo.gapState && busyStatesOf(deviceInfo).includes('BUSY_GAP_OPEN'));
     if (isOpen)

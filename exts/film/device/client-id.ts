@@ -3,7 +3,7 @@ import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 
 const KEY = 'macAddress';
 
-/** By which all printers know this phone, for as long as the app stays installed. */
+/** The id by which all printers know this phone. It stays until the app is removed. */
 export function readClientId(storage: KeyValueStorage): string {
   const known = storage.get<unknown>(KEY, '');
   if (typeof known === 'string' && known) return known;

@@ -14,7 +14,7 @@ import { busyStatesOf, type FilmInfo, hasFilmInWork, isPrinting } from '../film-
 import type { FilmPrinter } from '../film-printer';
 import { isResting } from './availability';
 
-/** After that a printer has told that it feeds film. */
+/** By then, a printer that feeds film has reported it. */
 const TOLD_MS = 5000;
 
 /** The kind of the runs. */
@@ -22,7 +22,10 @@ export const DRIVE = 'drive';
 
 type Speed = Record<string, unknown> & { value: number };
 
-/** No speed is a stop, which must not wait for a line that is dead. One that is late would hold the film in the roaster. */
+/**
+ * A speed of 0 is a stop. It goes out on all connections, as one of them may be dead. It must not arrive late, when a print
+ * has begun: that would hold the film in the roaster.
+ */
 async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop', data: Speed): Promise<void> {
   const stop = () => askByEveryRoad(ext, name, { data });
   if (data.value) await ext.apis![name]({ data });
@@ -32,36 +35,39 @@ async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop',
 const isFedByHand = (info: FilmInfo) => busyStatesOf(info).includes('BUSY_ROASTER_FEED_EJECT');
 
 /**
- * A print moves film and powder by itself: a stop from before would hold its film in the heat. One that waits because film
- * is fed still needs that stop.
+ * A print moves film and powder by itself, so a late stop for an earlier feed would hold its film in the heat. If the print
+ * still waits because film is fed by hand, the stop is needed.
  */
 export const isAtPrint = ({ deviceInfo }: Pick<FilmPrinter, 'deviceInfo'>) =>
   hasFilmInWork(deviceInfo) && !isFedByHand(deviceInfo);
 
-/** For a finger that has moved nothing. */
+/** Whether a stop would halt a print. For users who let go of a button that has moved nothing. */
 export const wouldHoldPrint = (ext: FilmPrinter) =>
   isAtPrint(ext) || (isResting(ext) && !isFedByHand(ext.deviceInfo));
 
 const isBusyWith = (ext: Pick<FilmPrinter, 'deviceInfo'>, ...states: string[]) =>
   !isAtPrint(ext) && busyStatesOf(ext.deviceInfo).some((state) => states.includes(state));
 
-/** What has the printer busy with one of these. */
+/** Stops work again that begins late, after its stop. The printer shows such work by one of these busy states. */
 export const lateWork = (ext: Pick<FilmPrinter, 'deviceInfo' | 'turns'>, ...states: string[]): LateWork =>
   new LateWork(() => isBusyWith(ext, ...states), { countOrders: () => ext.turns.count, hasSteps: true });
 
-/** The same for what goes on until it is stopped. On its way home, which may follow, nobody stops the head. */
+/**
+ * The same for motion that goes on until it is stopped. The printer may then move the head home, shown by `others`, which
+ * nobody stops.
+ */
 export const lateMotion = (ext: FilmPrinter, state: string, ...others: string[]): LateWork =>
   new LateWork(() => isBusyWith(ext, state, ...others), {
     countOrders: () => ext.turns.count,
     rest: {
-      // Of one that was left nobody knows, and a print may be what moves its film by now.
+      // No warning for a printer that was left, as its state is unknown, nor when a print may be what moves the film.
       isMissing: () =>
         !ext.isDeviceDisconnected() && !hasFilmInWork(ext.deviceInfo) && isBusyWith(ext, state),
       warn: () => warnNotStopped(ext),
     },
   });
 
-/** The same for powder, of which it tells nothing. */
+/** The same for powder, which the printer doesn't report. */
 export const latePowder = (ext: FilmPrinter): LateWork =>
   new LateWork(() => (isAtPrint(ext) ? false : undefined), { countOrders: () => ext.turns.count });
 
@@ -84,7 +90,10 @@ export const powderFlow = (ext: FilmPrinter, type = 'loop') =>
     write: (value) => setSpeed(ext, 'powderLoop', { action: 'set_speed', type, value }),
   });
 
-/** What a printer moves until it is told to stop. It also comes to rest when the app leaves it or is lost. */
+/**
+ * Film or powder that a printer moves until it is told to stop. It is also stopped when the user leaves the printer or the
+ * connection is lost.
+ */
 export class Drive {
   private readonly orders: StoppableOrders;
   private run?: MachineRun;
@@ -92,8 +101,8 @@ export class Drive {
   /** The printer has not taken the last start. */
   private wasRefused = false;
   /**
-   * When the printer was last seen to be owed a stop, or has not answered a start: a gap of the network may bring that long
-   * behind a confirmed stop.
+   * When a start was last left unanswered, or a stop was last still due. After a gap in the network such a start may arrive
+   * long after a confirmed stop.
    */
   private owedSince = Number.NEGATIVE_INFINITY;
 
@@ -110,7 +119,8 @@ export class Drive {
     const leave = async () => {
       const left = this.run;
       this.run = undefined;
-      // The print has it by now, else the printer would tell of the feed. It is stopped behind that.
+      // The print has taken over the film by now, else the printer would report the feed. So the stop has to wait until the
+      // print is over.
       const isTakenOver = isAtPrint(this.ext) && hasPassed(TOLD_MS, this.startedAt);
       if (!isTakenOver) {
         this.late.noteStop(() => this.speed.write(0));
@@ -121,7 +131,8 @@ export class Drive {
     };
     if (isFirst) {
       this.wasRefused = true;
-      // The printer would refuse it, unless it rests, and the finger that lifts meanwhile stop the film of the print.
+      // A working printer would refuse it, but one that rests between two steps would not: then the stop, when the user lets
+      // go of the button, would halt the film of the print.
       if (isPrinting(this.ext.deviceInfo) || isResting(this.ext)) raiseCommonError(CommonError.BUSY);
       this.startedAt = Date.now();
       if (this.ext.runs.owes(this.speed.name)) this.owedSince = this.startedAt;
@@ -137,22 +148,22 @@ export class Drive {
     } catch (error) {
       this.wasRefused &&= isNotTaken(error);
       if (!isNotTaken(error)) this.owedSince = Date.now();
-      // A printer that refuses another speed keeps to the one before.
+      // If the printer refuses another speed, it goes on at the one before.
       if (isFirst || !isNotTaken(error)) this.end(isNotTaken(error), run);
       throw error;
     }
   }
 
-  /** One that fails is repeated. */
+  /** A stop that fails is repeated. */
   async stop(): Promise<void> {
     const { run, speed, startedAt } = this;
-    // Whoever lets go of a button that has done nothing does not mean the film of a print.
+    // A user who lets go of a button that has moved nothing doesn't want to stop the film of a print.
     if (!run && this.wasRefused && wouldHoldPrint(this.ext)) return;
     this.run = undefined;
     let isAtRest = false;
     try {
       await this.orders.cancel(() => speed.write(0));
-      // It may have been started anew meanwhile.
+      // The user may have started it again meanwhile.
       isAtRest = !this.run && this.startedAt === startedAt;
     } finally {
       this.end(isAtRest, run);
@@ -164,7 +175,7 @@ export class Drive {
     if (run === this.run) this.run = undefined;
     if (isAtRest && hasPassed(HELD_BACK_MS, this.owedSince)) run?.keep(speed.name);
     else if (isAtRest) {
-      // It is stopped once more until nothing can come any more.
+      // A late start may still arrive, so the stop is repeated until that is impossible.
       run?.owe(speed.name);
       void ext.runs.settle();
     }

@@ -15,15 +15,15 @@ import { lateWork } from './drive';
 
 const START_MS = 2000;
 const EXTRACTION_SECONDS = 20;
-/** What the printer is busy with meanwhile. */
+/** The busy state that the printer reports while it draws ink. */
 const PUMPING = 'BUSY_INK_EXTRACTION';
 
-/** While nothing was chosen: both heads, and the normal strength. */
+/** Used until the user has chosen something: both heads, and the normal strength. */
 const choiceDefaults = { cleaningHead: 2, cleaningIntensity: 0 };
 
 interface CleaningResult {
   success: boolean;
-  /** For the user. */
+  /** The text that the user sees. */
   reason?: string;
   code?: 'DEVICE_BUSY' | 'API_ERROR';
 }
@@ -32,14 +32,14 @@ interface CleaningResult {
 export class HeadCare {
   private extractionTimer?: ReturnType<typeof setTimeout>;
   private readonly extraction: StoppableOrders;
-  /** The printer reports the end of such an extraction like any other. */
+  /** The printer reports the end of a cancelled extraction like any other, so this tells them apart. */
   isExtractionCancelled = false;
 
   constructor(private readonly ext: FilmPrinter) {
     this.extraction = new StoppableOrders(lateWork(ext, PUMPING));
   }
 
-  /** Reads for the pages what was chosen for the last cleaning. */
+  /** Shows on the pages what was chosen for the last cleaning. */
   showLastChoice(): void {
     const { storage } = this.ext;
     for (const [key, fallback] of Object.entries(choiceDefaults)) {
@@ -60,21 +60,24 @@ export class HeadCare {
       if (turn?.hasSlept) throw new Error('the phone was asleep');
       const data = { action: 'clean', value, head, source: 'manualClean' };
       const { cleaningState } = ext.deviceInfo;
-      // Where only its answer is late, its report tells that it cleans.
+      // If only the answer is late, the printer's report tells that it cleans.
       await ext.apis!.workHead({ data }).catch((error) => {
         if (isNotTaken(error)) throw error;
       });
       const isCleaning = await this.waitForStart(START_MS, cleaningState);
       if (!isCleaning) throw new Error('no CLEAN_START reported within timeout');
     };
-    // Up to its report nobody else knows of it.
+    // Until the printer reports the cleaning, nothing else shows that one is on its way.
     const hasBegun = await attempt(ext, 'cleanPrintHead', () =>
       ext.runs.during('cleaning', begin, { does: 'care', waits: true }),
     );
     return hasBegun ? { success: true } : { success: false, code: 'API_ERROR' };
   }
 
-  /** Also for a cleaning that is over by the time the phone wakes. The end of the one before may not have been told. */
+  /**
+   * Also notices a cleaning that is over by the time the phone wakes up. `before` is the state before the order, as the end
+   * of an earlier cleaning may not have been reported.
+   */
   waitForStart(ms: number, before?: CleaningState): Promise<boolean> {
     const wait = new ReportWait<boolean>({ limit: ms, atLimit: () => false, condition: Boolean });
     const isCleaning = () => {
@@ -85,7 +88,7 @@ export class HeadCare {
     return wait.outcome;
   }
 
-  /** The printer tells the end, but an old one doesn't. Two taps draw ink once. */
+  /** The printer reports the end, but old firmware doesn't, hence the timer. A double tap draws ink only once. */
   readonly extractInk = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     ext.calibration.calibCleanNum = 0;
@@ -102,13 +105,13 @@ export class HeadCare {
       await this.extraction.send(() => ext.apis!.inkExtraction({ data }));
     } catch (error) {
       ext.logError('inkExtraction', error);
-      // Ink that runs has to show.
+      // Without an answer the printer may still draw ink, which the page has to show.
       if (!isNotTaken(error) && busyStatesOf(ext.deviceInfo).includes(PUMPING)) return;
       clearTimeout(this.extractionTimer);
       end();
     }
   });
-  /** The printer tells the end by itself. */
+  /** The printer reports the end, so the state is not changed here. */
   async cancelExtraction(): Promise<void> {
     const { ext } = this;
     this.isExtractionCancelled = true;

@@ -7,7 +7,7 @@ interface PrintInfo {
   estimatedInk?: { color: number; white: number };
 }
 
-/** So much is used at least. */
+/** The least ink that is used for a colour. */
 const LEAST_COLOUR = 0.01;
 
 const cut = (amount: number) => Math.floor(amount * 100) / 100;
@@ -21,7 +21,7 @@ export function estimateInk(volumes: Readonly<Record<string, number>>, frames = 
   };
 }
 
-/** Has the phone make the print's data for the sake of its ink. Without it the ink stays unknown. */
+/** Lets the phone make the print's data only to learn how much ink it needs. Without that the volume stays unknown. */
 export async function computeInkVolume(ext: FilmPrinter): Promise<void> {
   const { processUtils, processor, fileHelper } = ext;
   const printInfo = () => (ext.reactiveData.printInfo ?? {}) as PrintInfo;

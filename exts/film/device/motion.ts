@@ -13,7 +13,7 @@ import { DRIVE, isAtPrint, lateMotion, wouldHoldPrint } from './drive';
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
 
-/** Moves the heads of a film printer. Motion goes on until it is stopped. */
+/** Moves the heads of a film printer. They move until they are stopped. */
 export class PrinterMotion {
   private readonly moves: StoppableOrders;
   private run?: MachineRun;
@@ -25,7 +25,7 @@ export class PrinterMotion {
     this.moves = new StoppableOrders(lateMotion(ext, 'BUSY_HEAD_SHIFT', 'BUSY_HEAD_GO_HOME'));
   }
 
-  /** Once the printer is left, nobody lifts the finger that would stop the head. */
+  /** When the user leaves the printer, nobody lets go of the button that would stop the head. */
   private stopWhenLeft(): MachineRun {
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: () => this.motionStop() });
     return this.run;
@@ -35,7 +35,10 @@ export class PrinterMotion {
     await run?.end();
   }
 
-  /** A printer that works refuses it by itself. One that rests between two steps would move, and then print beside its place. */
+  /**
+   * A working printer refuses the move. One that rests between two steps would carry it out, and then print in the wrong
+   * place.
+   */
   private assertNotResting(): void {
     if (!isResting(this.ext)) return;
     this.wasRefused ||= !this.run;
@@ -62,7 +65,7 @@ export class PrinterMotion {
   }
   async motionStop(): Promise<unknown> {
     const { ext, run } = this;
-    // It would also hold the film of a print, for a finger that has moved nothing.
+    // The user lets go of a button that has moved nothing. A stop would halt the film of a print.
     if (!run && this.wasRefused && wouldHoldPrint(ext)) return undefined;
     this.run = undefined;
     this.isMoving = false;
@@ -87,7 +90,7 @@ export class PrinterMotion {
     const watch = watchForSleep();
     const isLowered = await this.lowerInkSta();
     watch.end();
-    // On a phone that has slept there is no finger any more that would stop it.
+    // While the phone slept, the user may have let go of the button, so nothing would stop the head.
     if (isLowered && !isStopped() && !watch.hasSlept) await this.motionAlwaysGo(axis, dir);
     else if (!this.isMoving) await (isLowered ? this.end(run) : this.endRefused(run));
   }
@@ -99,7 +102,7 @@ export class PrinterMotion {
       this.moves.send(() => ext.apis!.workHead({ data: { action: 'home' } })),
     );
   }
-  /** Says so when there is no way left. */
+  /** Tells the user when the head can't go any further. */
   async computeHeadPostion(isToEnd: boolean): Promise<boolean> {
     const { X } = await this.ext.apis!.getHeadPosition<{ X: number }>();
     const canMove = isToEnd ? X < LAST_POSITION : X > 0;

@@ -18,11 +18,14 @@ export class Peripherals {
     this.film = new Drive(ext, filmFeed(ext), lateMotion(ext, 'BUSY_ROASTER_FEED_EJECT'));
   }
 
-  /** The refusal of a second tap would pass for that of the first, and nobody would hear that the knife is back. */
+  /**
+   * A second tap would be refused, and that refusal would count for the first order, too: the user would never hear that the
+   * knife is back.
+   */
   readonly knifeReset = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'cutting' })) return;
-    // The printer's notice may come before its answer, or without one.
+    // Set before the order: the printer's notice may come before its answer, or without one.
     ext.isCuttingFlag = true;
     await ext.apis!.processingKnifeReset().catch((error) => {
       ext.logError('peripheralKnife', error);
@@ -36,7 +39,7 @@ export class Peripherals {
     ext.isMovePapelFlag = await attempt(ext, 'filmMoveTest', () => ext.apis!.paperDetection({ data }));
   }
 
-  /** At no speed it stops. */
+  /** A speed of 0 stops it. */
   roasterFeedPapel(value: number): Promise<void> {
     return value ? this.film.start(value) : this.film.stop();
   }
@@ -64,7 +67,7 @@ export class Peripherals {
     return this.set({ speakerVolume }, this.ext.apis!.setSpeaker, data);
   }
 
-  /** What pages show changes once the printer has taken it. */
+  /** The pages show the new value only after the printer has taken it. */
   private async set(fields: FilmInfo, send: ApiOperation, data: object): Promise<void> {
     await send({ data });
     this.ext.updateDeviceInfo(fields);

@@ -92,7 +92,7 @@ describe('a busy printer', () => {
     ext.deviceInfo = { curStatus: 'P_IDLE' };
     ext.connector = { isMqttConnected: true } as never;
     expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
-    // The cloud carries no pictures.
+    // Pictures don't come through the cloud.
     expect(ext.isDeviceAvailable({ action: 'calibration' })).toBe(false);
     toasts.mockClear();
     ext.connected = false;
@@ -104,7 +104,7 @@ describe('a busy printer', () => {
 it('hears of a cleaning also when the phone wakes behind its end', async () => {
   const { ext } = createFakePrinter({
     async workHead() {
-      // Both reports have waited for the phone.
+      // Both reports arrive together, when the phone wakes up.
       setTimeout(() => {
         for (const status of ['cleaning', 'idle'] as const) {
           ext.updateDeviceInfo({ cleaningState: { status, totalSeconds: 60 } });
@@ -155,7 +155,7 @@ it('still cleans while it is between two steps, and no longer once it stays at r
   await vi.advanceTimersByTimeAsync(20_000);
   expect(ext.deviceInfo.cleaningState).toEqual({ status: 'cleaning', totalSeconds: 60 });
   report('');
-  // Nor does it pass for the start of the next one.
+  // The last report must not count as the start of the next cleaning, either.
   const next = ext.cleanPrintHead({ head: 0 });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await next).toMatchObject({ success: false });
@@ -260,7 +260,7 @@ it('does not stop the film of a print that the phone has slept over', async () =
   await vi.advanceTimersByTimeAsync(1000);
   vi.setSystemTime(Date.now() + 600_000);
   motionAlwaysGo.mockClear();
-  // All timers that are due run ahead of what the printer has told meanwhile.
+  // When the phone wakes up, all timers that are due run before the reports that have arrived meanwhile.
   await vi.advanceTimersByTimeAsync(4500);
   ext.updateDeviceInfo({ curStatus: 'Work' });
   await vi.advanceTimersByTimeAsync(20_000);
@@ -447,10 +447,10 @@ it('takes an alarm back when its cause is gone', () => {
     ext.deviceCmdParsing({ url: '/device/status', data: { info: { deviceBusyState: { busyDescription } } } });
     return ext.deviceErrorManager.hasError;
   };
-  // Its report of what it is busy with may be older than the alarm.
+  // The report about what the printer is busy with may be older than the alarm.
   const reports = ['', 'BUSY_CLEAN', 'BUSY_FILM_INSUFFICIENT,BUSY_CLEAN', 'BUSY_FILM_INSUFFICIENT', ''];
   expect(reports.map(isShownAt)).toEqual([true, true, true, true, false]);
-  // No state goes with this one.
+  // This alarm has no busy state.
   ext.deviceCmdParsing({ data: { level: 'fatal', module: 'BOARDS', type: 'ELEMENT_NOT_FOUND' } });
   expect(isShownAt('BUSY_CLEAN')).toBe(true);
 });

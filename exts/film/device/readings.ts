@@ -24,7 +24,7 @@ type Bottle = Record<string, unknown>;
 const CONNECTED = 'Connected';
 
 const HEADS = ['colorHeadSN', 'whiteHeadSN'] as const;
-/** The cloud tells them by itself. */
+/** Only asked for over the LAN: the cloud sends them unasked. */
 const SWITCHES = [
   'autoKnifeCut',
   'inkInsufficientEventPost',
@@ -34,7 +34,7 @@ const SWITCHES = [
   'tempHumidityEventPost',
 ] as const;
 
-/** In the list of what is plugged in. */
+/** The roaster's entry in the list of accessories. */
 const roasterCard = {
   num: '0',
   partsId: '99',
@@ -44,7 +44,7 @@ const roasterCard = {
 };
 const cards = { plugged: [roasterCard], none: [] };
 
-/** It may have been plugged in or taken off while the printer had no power. */
+/** Sets both values, as the roaster may have been plugged in or removed while the printer was off. */
 export const roasterFields = (connectedRoaster: boolean): FilmInfo => ({
   connectedRoaster,
   extPluginData: connectedRoaster ? cards.plugged : cards.none,
@@ -52,7 +52,7 @@ export const roasterFields = (connectedRoaster: boolean): FilmInfo => ({
 
 export const isRoasterConnected = ({ heater }: PrinterStatus) => heater?.connectState === CONNECTED;
 
-/** A part that doesn't tell counts as one that has nothing to tell. */
+/** If a part doesn't answer, the others still count. */
 async function read<T extends object>(ext: AskedPrinter, ask: ApiOperation): Promise<Partial<T>> {
   try {
     return (await ask<T>()) ?? {};
@@ -63,7 +63,7 @@ async function read<T extends object>(ext: AskedPrinter, ask: ApiOperation): Pro
 }
 
 /**
- * While the printer does not answer, what is `known` counts, or it stays open whether there is one. A printer without
+ * If the printer doesn't answer, the `known` value counts, or it stays open whether there is a roaster. A printer without
  * one may refuse the question.
  */
 export async function updateRoasterInfo(ext: AskedPrinter, known?: boolean): Promise<void> {
@@ -74,7 +74,7 @@ export async function updateRoasterInfo(ext: AskedPrinter, known?: boolean): Pro
     try {
       const { connectState, heaterSn = '', firmware = '' } = (await apis.getRoaster<Roaster | null>()) ?? {};
       if (connectState === CONNECTED) return { ...roasterFields(true), heaterSn, roasterFirmware: firmware };
-      // An empty answer tells nothing: film that the roaster does not take would go into its heat.
+      // An empty answer doesn't mean that there is no roaster: film that it can't take would go into its heat.
       const isKept = typeof connectState !== 'string' && ext.deviceInfo.connectedRoaster === true;
       return { ...roasterFields(isKept), heaterSn: '', roasterFirmware: '' };
     } catch (error) {
@@ -85,7 +85,7 @@ export async function updateRoasterInfo(ext: AskedPrinter, known?: boolean): Pro
   });
 }
 
-/** By connection, whose begin asks several times. */
+/** By connection, as several callers ask while a connection begins. */
 const asked = new WeakMap<object, Promise<void>>();
 
 export function updateWorkingInfo(ext: AskedPrinter): Promise<void> {

@@ -42,7 +42,7 @@ export class Standby {
   }
 }
 
-/** Answers what to tell the user when the printer stays asleep. */
+/** Answers the text for the user if the printer stays asleep, else null. */
 export async function wakeFromSleep(
   ext: Pick<FilmPrinter, 'wake'>,
   timeoutMs?: number,
@@ -51,7 +51,7 @@ export async function wakeFromSleep(
 }
 export { wakeFromSleep as ensureDeviceAwake };
 
-/** For what the native screens ask. */
+/** For requests of the native screens. */
 export async function assertAwake(ext: Pick<FilmPrinter, 'wake'>): Promise<void> {
   if (!(await ext.wake())) raiseCommonError(CommonError.DEVICE_SLEEPING);
 }

@@ -13,7 +13,7 @@ import { hideKnifeReset } from '../knife/knife-reset';
 
 /** What a film printer does when it connects, leaves, changes its design's settings or raises an alarm. */
 export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
-  /** Runs anew on every connection. */
+  /** Called for every connection. */
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
@@ -29,7 +29,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
     void ext.accessories!.purifier.autoGear.refreshAccessoriesOnConnected();
   }
 
-  /** Two printers may be calibrated at the same time. */
+  /** Leaves a calibration running, as two printers may be calibrated at the same time. */
   protected override endWhenInactive(): void {
     this.ext.runs.cancel(this.createLeaveReason(), DRIVE);
   }
@@ -47,7 +47,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
       inkStatus: 'idle',
       cleaningState: { status: 'idle', totalSeconds: 0 },
       extPluginData,
-      // A lid may be opened while nobody hears of it.
+      // A lid may be opened or closed while there is no connection.
       gapState: undefined,
     });
     ext.taskController.stopTaskLoop();
@@ -65,7 +65,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
     showPageMargins(this.ext);
   }
 
-  /** The purifier chooses its gear itself. */
+  /** The purifier chooses its gear by itself. */
   onAccessoriesConnectSuccess(type: string): void {
     if (type !== AccessoryType.PURIFIER) return;
     this.ext.accessories!.purifier.autoGear.setPurifierGearDebounced('C-1');

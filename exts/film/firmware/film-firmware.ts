@@ -17,7 +17,7 @@ export const FIRMWARE_VERIFY_TIMEOUT_MS = 300_000;
 export class FilmPrinterFirmware extends FirmwareService {
   override useMultiPackages = true;
   override downloadGuardOptions = {};
-  /** While its boards restart one after another, the printer tells old versions. */
+  /** While its boards restart one after another, the printer reports old versions. */
   override way: UpdateWay = {
     ...standardWay,
     isInstalling: ({ deviceInfo }) => busyStatesOf(deviceInfo as FilmInfo).includes('BUSY_UPGRADE'),
@@ -29,7 +29,7 @@ export class FilmPrinterFirmware extends FirmwareService {
     renewsBoards: true,
   };
 
-  /** While the files were on their way, the printer may have begun to clean its heads, or to work for another phone. */
+  /** While the files were loaded, the printer may have begun to clean its heads, or to work for another phone. */
   override async upload(update: Parameters<FirmwareService['upload']>[0]): Promise<true> {
     if (!(await this.run.isInstalling())) await assertUpdatable(this.ext as FilmPrinter);
     return super.upload(update);
@@ -39,7 +39,7 @@ export class FilmPrinterFirmware extends FirmwareService {
     return this.runCheckFirmwareVersionOnce();
   }
 
-  /** Whether the printer and all its boards tell the new versions. Fails while it doesn't tell. */
+  /** Whether the printer and all its boards report the new versions. Throws while the printer doesn't answer. */
   async runCheckFirmwareVersionOnce(): Promise<boolean> {
     const { logger, mainFirmware, upgradeSource } = this;
     const ext = this.ext as FilmPrinter;
@@ -57,7 +57,7 @@ export class FilmPrinterFirmware extends FirmwareService {
     return isNew;
   }
 
-  /** The heater's board is in the roaster. */
+  /** The heater's board is in the roaster, so it only counts when there is one. */
   private get judgedBoards(): readonly string[] {
     const { config, deviceInfo } = this.ext as FilmPrinter;
     const { modules, heater } = config.boards;
@@ -76,7 +76,7 @@ async function assertUpdatable(ext: FilmPrinter): Promise<void> {
   if (ext.isDeviceStartup) raiseCommonError(CommonError.BUSY);
 }
 
-/** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
+/** Answers when the update has begun. Its progress is in `fmUpdateStatus`. */
 export async function startFilmUpdate(ext: FilmPrinter): Promise<void> {
   if (!ext.connected) {
     ext.logInfo('==> startFirmwareUpdate: 未连接');

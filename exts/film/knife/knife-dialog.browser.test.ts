@@ -25,7 +25,7 @@ test('the user waits for the knife that he has sent back, and not for that of ot
   await ext.knifeReset();
   ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
   await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([true]));
-  // "Back" would take the warning away while the knife moves.
+  // "Back" must not close the warning while the knife moves.
   dispatchEvent(new PopStateEvent('popstate'));
   await nextTick();
   expect(buttons()).toHaveLength(1);

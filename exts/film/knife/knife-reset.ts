@@ -6,14 +6,14 @@ import KnifeDialog from './KnifeDialog.vue';
 /** How far the knife is on its way back. */
 export type KnifeReset = 'cutting' | 'done';
 
-/** The user keeps his hands off until the printer says that the knife is back. */
+/** Warns the user to keep his hands out until the printer reports that the knife is back. */
 export function showKnifeReset(ext: FilmPrinter, step: KnifeReset): void {
   const isOpen = ext.reactiveData.knifeReset !== undefined;
   ext.updateReactiveData('knifeReset', step);
   if (!isOpen) mountToBody(extAppContextHolder.appContext, KnifeDialog, { ext });
 }
 
-/** A printer that is gone will not say so. */
+/** For a lost connection: the printer can't report the end then. */
 export function hideKnifeReset(ext: FilmPrinter): void {
   ext.updateReactiveData('knifeReset', undefined);
 }

@@ -5,7 +5,7 @@ import { textsByRule } from './texts-by-rule';
 
 const files = catalogueOf(import.meta.glob('./*/*.json', { eager: true, import: 'default' }));
 
-/** What the files leave out is made from them. */
+/** Adds the texts that are derived from those in the files. */
 function complete(table: MessageTable): MessageTable {
   const texts = textsByRule(table, ['pv210', 'pv230'], SUPPORT_EMAIL);
   return { ...texts, ...underOlderNames(texts) };

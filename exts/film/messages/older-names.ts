@@ -1,6 +1,6 @@
 import type { MessageTable } from '@/ext-framework/messages/catalogue';
 
-/** Under which names older pages ask for an alarm's title and content. */
+/** The names under which older pages ask for an alarm's title and content. */
 const alarmNames: readonly (readonly [alarm: string, title: string, content: string])[] = [
   ['INK_STACK_OPEN', 'stack_failed_engage', 'device_contact_sales'],
   ['INK_STACK_OPEN', 'ink_stack_close_error', 'ink_stack_close_error_content'],

@@ -8,7 +8,7 @@ export const filmDeviceConfig = (model: string) => ({
   status: 'enabled',
   cover: pv210CommonRes.cover,
   devicePic: pv210CommonRes.cover,
-  /** The machine's own Wi-Fi; the last signs vary. */
+  /** The printer's own Wi-Fi. The last characters vary. */
   deviceWifi: `Orvel_${model}_XXXXXX`,
   powerImg: pv210CommonRes.powderLowImg,
 });

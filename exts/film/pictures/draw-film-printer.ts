@@ -6,7 +6,7 @@ const THEMES = {
 };
 export type PictureTheme = keyof typeof THEMES;
 
-/** A machine, and below its right corner the part that the picture is about. */
+/** A picture of a machine. The part that it is about is drawn below the machine's right corner. */
 export interface FilmScene {
   machine?: keyof typeof machines;
   part?: keyof typeof parts;

@@ -16,7 +16,7 @@ export const machines = {
     <path d="M44 116h.1m38 0h.1m38 0h.1m38 0h.1m38 0h.1" stroke="edge" stroke-width="10"/>`,
 };
 
-/** What a picture of a machine points at, about 50 wide and high around its centre. */
+/** The part that a picture is about, about 50 wide and high around its centre. */
 export const parts = {
   head: `<path d="M-18-20h36v24h-36z" fill="body" stroke="edge"/><path d="M-10 4h20v8h-20z" fill="tint"/>
     <path d="M-8 19v.1m8 3v.1m8-3v.1" stroke="tint" stroke-width="5"/>`,
@@ -59,6 +59,6 @@ export const signs = {
   done: '<circle r="13" fill="#2fae66"/><path d="m-6 0 4 5 8-9" stroke="#fff"/>',
 };
 
-/** Of pictures that go on until their step is over. */
+/** For pictures that are shown until a step is over. */
 export const movingHead = `<g><animateTransform attributeName="transform" type="translate" dur="2.4s"
   repeatCount="indefinite" values="0 0;110 0;0 0"/><rect x="52" y="80" width="22" height="20" rx="4" fill="tint"/></g>`;

@@ -3,7 +3,7 @@ import type { FilmPrinter } from '../film-printer';
 import type { ExportRequest } from '../rip-files/printer-input';
 import type { FilmTaskRecord } from '../task-list/film-task';
 
-/** The page of a print: from the design to the task, which is followed then. */
+/** The controller of a print page: makes a task of the design, and then follows it. */
 export class FilmPrinterProcessing extends ProcessController {
   constructor(private readonly printer: FilmPrinter) {
     super(printer);
@@ -13,7 +13,7 @@ export class FilmPrinterProcessing extends ProcessController {
     return this.printer.reactiveData.processingTaskDetail as FilmTaskRecord | undefined;
   }
 
-  /** For the printer's own raster image processor. Without pictures nothing may be printed. */
+  /** Prepares the files for the printer's own raster image processor. Without pictures nothing may be printed. */
   override async parseData(request: ExportRequest & { isWalkBorder: boolean }): Promise<void> {
     const { printer } = this;
     const { id, isKwsService, vyxFilePath, processUtils } = printer;
@@ -35,14 +35,14 @@ export class FilmPrinterProcessing extends ProcessController {
     return task;
   }
 
-  /** Nothing while no print is known. */
+  /** Undefined while no print is known. */
   override async estimatedTime(): Promise<number | undefined> {
     return (await this.printer.processManager.getEstimatedTime()) || undefined;
   }
 
   /**
-   * A print that the printer does not give up stays on the page. To find out which print is meant may take longer than
-   * lasers have.
+   * If the printer doesn't give up the print, it stays on the page. The cancel may take longer than for lasers, as it first
+   * has to be found out which print is meant.
    */
   override async cancelProcess(): Promise<void> {
     await this.printer.processManager.cancel();

@@ -16,7 +16,7 @@ export interface PreWork {
   useAutoPosition?: boolean;
 }
 
-/** Makes a task of the page's design, whose print data the phone makes then. */
+/** Makes a task of the page's design, for which the phone makes the print data. */
 export class NewPrint {
   constructor(
     private readonly ext: FilmPrinter,
@@ -35,7 +35,10 @@ export class NewPrint {
     return true;
   }
 
-  /** Makes a task of the page's design, which is drawn first or was before. `begin` tells whether it is still wanted then. */
+  /**
+   * Makes a task of the page's design. `hasPreWork` says that the design has to be drawn first. `begin` is asked when its
+   * turn comes, and tells whether the print is still wanted.
+   */
   async print(
     hasPreWork: boolean,
     begin: () => boolean,
@@ -43,7 +46,7 @@ export class NewPrint {
   ): Promise<FilmTaskRecord | false | undefined> {
     const { processUtils } = this.ext;
     const isToDraw = hasPreWork || processUtils.isOutdated;
-    // By its turn the page may show another one.
+    // Drawn before waiting for its turn: by then the page may show another design.
     const pictures = isToDraw && (await processUtils.checkElementInFrame());
     return inPageFolder(async () => {
       if (isToDraw && !(await this.keepPictures(pictures))) {
@@ -59,7 +62,7 @@ export class NewPrint {
     return inPageFolder(() => this.keepPictures(pictures));
   }
 
-  /** The printer's record of the task; false when something is in the way, which the user is told. */
+  /** Answers the printer's record of the task, or false when something is in the way, which the user is told. */
   createPVTask(type: string): Promise<FilmTaskRecord | false | undefined> {
     return inPageFolder(() => this.makeTask(type));
   }
@@ -82,7 +85,7 @@ export class NewPrint {
 
   private async makeTask(type: string, signal?: AbortSignal): Promise<FilmTaskRecord | false | undefined> {
     const { isCloudOnly, taskController } = this.ext;
-    // Its data could not follow, and the printer would wait for them.
+    // The print data can't be sent through the cloud, and the printer would wait for them.
     if (isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
     if (!(await this.canCreateTask())) return false;
     const files = await taskController.genTask(type);
@@ -110,7 +113,7 @@ export class NewPrint {
     try {
       await this.takeIn(task, total, type, files);
     } catch (error) {
-      // Without its files the printer would wait for it for ever.
+      // Without its files the printer would wait for this task for ever.
       await taskController.cancelTask(task.id).catch((refusal) => this.logger.error('cancelTask', refusal));
       throw error;
     }
@@ -188,7 +191,7 @@ export class NewPrint {
     if (!ext.isDeviceAvailable({ action, isMaterialCheck: true })) return false;
     const { filmBufferSta, filmPosStatus } = ext.deviceInfo;
     if (!isFirst || !(filmBufferSta || filmPosStatus)) return true;
-    // The powder bin is at the oven, in which the last film may lie still.
+    // The powder bin is at the oven, in which the last film may still lie.
     return refuse(ext.isMoving ? 'task_baking_please' : 'powder_powder_bin');
   }
 
@@ -201,7 +204,7 @@ export class NewPrint {
       if (!useNewProtocol) return await createTask(ext, { data, params: order }, signal);
       const ts = String(Date.now());
       const params = { filename: `test_${ts}.zip`, filetype: JOB_FILE };
-      // A printer may never answer the file, and the next print waits for this one.
+      // A printer may never answer this upload, but the next print waits for this one.
       const sent = apis!.uploadFile!({ data, params, signal });
       await sent.catch((error) => this.logger.error('uploadFile', error));
       if (signal?.aborted) return undefined;

@@ -2,7 +2,7 @@
 export const HEAD_PASS = 1;
 const PASS_MARK = 'passdata';
 
-/** The number ahead of ".pd"; 0 without one. */
+/** The number before ".pd"; 0 if there is none. */
 export const passIndexOfFile = (name: string): number => Number(/(\d+)\.pd$/.exec(name)?.[1] ?? 0);
 
 /** The passes that are still to be sent, in the order in which they are printed. */

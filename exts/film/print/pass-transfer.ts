@@ -13,10 +13,10 @@ import { CANCELLED, failed, type RunResult, SUCCESS } from './run-result';
 
 const LOOK_MS = 1000;
 const MAX_LOOKS = 120;
-/** The printer would give up waiting by itself. */
+/** After so many looks the printer is asked to wait on, as it would give up by itself. */
 const LOOKS_BETWEEN_RESETS = 10;
 const GROWING_MS = 3000;
-/** The same for a file that the phone still writes. */
+/** The same while the phone is still writing a file. */
 const GROWING_LOOKS = 3;
 const MAX_GROWING_LOOKS = 40;
 const MAX_ATTEMPTS = 3;
@@ -41,9 +41,9 @@ type ReceivingPrinter = Pick<
   | 'useNewProtocol'
 >;
 
-/** Sends the data of a print, file by file as the phone makes them. */
+/** Sends the data of a print, file by file, while the phone makes them. */
 export class PassTransfer {
-  /** By task, the passes that the printer has. */
+  /** The passes that the printer has already got, by task. */
   readonly passDataMap = new Map<string, Set<string>>();
   private uploadPDTimer?: ReturnType<typeof setTimeout>;
 
@@ -58,7 +58,7 @@ export class PassTransfer {
     this.uploadPDTimer = undefined;
   }
 
-  /** A printer that does not come back in time loses the task. */
+  /** If the printer isn't connected again in time, its task is cancelled. */
   private cancelUnlessBack(taskId: string): void {
     this.clearUploadPDTimer();
     this.uploadPDTimer = setTimeout(() => {
@@ -77,7 +77,7 @@ export class PassTransfer {
       return failed('DEVICE DISCONNECT');
     }
     const files = filesOf(ext);
-    // Nobody knows how long the head is, but it has something in it.
+    // The length of the head file isn't known, but it must not be empty.
     const hasHead = async () =>
       (await this.askPhone(() => files.exists(pdPath))) && (await this.readData(pdPath)).byteLength > 0;
     const isFound = await this.lookFor(taskId, hasHead);
@@ -100,7 +100,10 @@ export class PassTransfer {
     }
   }
 
-  /** A printer that doesn't hear of it gives the whole print up. One that was paused since might take it for "go on". */
+  /**
+   * Asked twice, as a printer that doesn't hear of the end gives the whole print up. But a printer that was paused since
+   * might take it for "go on".
+   */
   private tellEnd(taskId: string): Promise<unknown> {
     const { ext } = this;
     const tell = () => ext.apis!.transferFinished({ params: { taskId, clientId: ext.clientId } });
@@ -111,7 +114,7 @@ export class PassTransfer {
     });
   }
 
-  /** Waits for something that the phone still makes, and keeps the printer waiting too. */
+  /** Waits for a file that the phone is still making, and asks the printer to wait, too. */
   private async lookFor(taskId: string, look: () => Promise<boolean>): Promise<boolean> {
     for (let count = 1; !(await look()); count++) {
       if (this.runs.isStopped(taskId)) return false;
@@ -151,7 +154,8 @@ export class PassTransfer {
         sent.add(name);
         if (result.data! >= 100) return SUCCESS;
       }
-      // A slow phone may take long for the next one. For one that has failed unheard the printer need not wait.
+      // A slow phone may take long for the next pass. But if it has failed without a word, the printer must not wait for
+      // ever.
       if (++looks % LOOKS_BETWEEN_RESETS === 0 && looks < MAX_LOOKS) this.keepWaiting(taskId);
       await sleep(LOOK_MS);
       await list();
@@ -201,7 +205,7 @@ export class PassTransfer {
     return this.askPhone(() => filesOf(this.ext).read2Buffer(path));
   }
 
-  /** A phone that wakes, or makes a long print, may lose one answer, for which no film is to be wasted. */
+  /** A phone that wakes up, or makes a long print, may lose an answer. That must not waste the film. */
   private async askPhone<T>(ask: () => Promise<T>): Promise<T> {
     for (let attempt = 1; ; attempt++) {
       try {
@@ -229,7 +233,7 @@ export class PassTransfer {
     if (!reply) throw new Error('the printer has not taken the file');
   }
 
-  /** While the printer works on a file that it has got, it must not take the task for a lost one. */
+  /** After the upload the printer works on the file for a while. Meanwhile it must not take the task for a lost one. */
   private async sendFile(data: Blob, taskId: string, name: string): Promise<void> {
     let timer: ReturnType<typeof setTimeout> | undefined;
     try {

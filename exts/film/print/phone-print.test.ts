@@ -14,7 +14,7 @@ beforeEach(() => {
 const FOLDER = '/app/task/T1';
 const task = { id: 'T1', gcodeRootPath: `${FOLDER}/`, pdPath: `${FOLDER}/PV21.pd` } as PrintTaskFiles;
 
-/** A task of two passes; what the phone makes of it lies in `files`, beside what is left there. */
+/** A task of two passes. `files` are those that the phone makes of it, `left` those that are there already. */
 function startPrinting(files: Map<string, number>, left: readonly string[] = []) {
   const made = [...files];
   files.clear();
@@ -198,7 +198,7 @@ test.each([
     await vi.advanceTimersByTimeAsync(1000 * seconds);
     expect(calls).toContain('resetWaitCount');
   }
-  // It may have failed unheard.
+  // The phone may have failed without a word, so the printer is not asked to wait on.
   await vi.advanceTimersByTimeAsync(100_000);
   calls.length = 0;
   await vi.advanceTimersByTimeAsync(30_000);
@@ -225,12 +225,12 @@ test('when the phone fails in the middle, the printer does not wait for the rest
 test.each([
   ['has ended', ['PV21.pd', 'passdata_2.pd']],
   ['has ended, and an answer is lost', ['PV21.pd', 'passdata_2.pd']],
-  // All that it had made was sent.
+  // Only the progress file is left, as all passes that were made had been sent.
   ['still writes', ['progressValue.txt']],
 ])('when the app has ended in the middle, and its kit %s, all passes are sent anew', async (kit, left) => {
   const files = new Map<string, number>();
   const write = (name: string) => files.set(`${FOLDER}/${name}`, 10);
-  // The printer had got the first one.
+  // The printer had already got the first pass.
   const { run, calls, generate, ext } = startPrinting(files, left);
   if (kit.endsWith('lost')) vi.spyOn(ext.fileHelper, 'readdirSync').mockRejectedValueOnce('no answer');
   const late = setTimeout(() => kit === 'still writes' && write('passdata_2.pd'), 3500);
@@ -259,7 +259,7 @@ test('a phone that is slow to end a cancelled print does not end the next one', 
     await sleep(2500);
     return { code: wasEnded === isEnded ? 0 : 7 };
   });
-  // That of the one before.
+  // The cancel of an earlier print.
   new ShownPrint(ext, console).setMachineState('CANCEL_PROCESS');
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await run).toMatchObject({ code: 0 });

@@ -12,13 +12,13 @@ const DETAIL_ATTEMPTS = 3;
 const DETAIL_MS = 3000;
 
 /**
- * Makes a print's data on the phone and sends it, file by file as it comes. The phone's raster image processor and
- * the transfer run side by side; every step asks first whether the task is still wanted.
+ * Makes a print's data on the phone and sends them, file by file. The phone's raster image processor and the transfer run at
+ * the same time, and every step first checks whether the task is still wanted.
  */
 export class PhonePrint {
   readonly rip: PhoneRip;
   readonly transfer: PassTransfer;
-  /** By task. */
+  /** The results of the prints, by task. */
   private readonly results = new Map<string, Promise<RunResult>>();
 
   constructor(
@@ -30,7 +30,7 @@ export class PhonePrint {
     this.transfer = new PassTransfer(ext, runs, logger);
   }
 
-  /** The printer wants the data of a task. It may ask before the phone has taken in that there is one. */
+  /** Sends the data of a task that the printer asks for. It may ask before the phone has noted the task. */
   async serveTask(taskId: string): Promise<RunResult> {
     const { ext } = this;
     try {
@@ -80,7 +80,7 @@ export class PhonePrint {
       return { code: 0, msg: `RIP & Upload success ${id}` };
     } catch (error) {
       if (!this.runs.stop(id)) return CANCELLED;
-      // Something that the phone had made is gone, or can't be read.
+      // A file that the phone had made is gone, or can't be read.
       this.logger.error('==> print data', error);
       this.runs.cancel(id).catch((refusal) => this.logger.error('cancelPVProcessing', refusal));
       return failed(failureText(error));

@@ -18,7 +18,7 @@ const RIP_START_MS = 3000;
 const RIP_END_MS = 200;
 const RIP_FAILED = 'Generate prn/prx failed';
 
-/** Print data that belong to a task lie in its folder. */
+/** The print data of a task lie in the folder of that task. */
 const taskIdOf = (path: string) => /\/task\/([^/]+)/.exec(path)?.[1] ?? '';
 
 type RippingPrinter = Pick<
@@ -68,8 +68,8 @@ export class PhoneRip {
   }
 
   /**
-   * The printer asks again for what the phone was making when the app ended. Of the passes that lie there, or still come, the
-   * last one would end the print while others are missing.
+   * If the app ended while the phone made the data, the printer asks for them again. Old files must go first: if the last
+   * pass was among them, the print would end with others missing.
    */
   private async clearLeft({ id, gcodeRootPath }: PrintTaskFiles): Promise<void> {
     const { ext } = this;
@@ -99,7 +99,7 @@ export class PhoneRip {
       void this.executeWithInterval(async () => isOver || this.getRIPPercent(progressPath), PROGRESS_MS);
       const work = { inputPath: folder, prnConfigName: PrintFile.PARAMS, outputPath };
       const signal = this.runs.signalOf(taskIdOf(folder));
-      // Cancelled while the phone still ended another print.
+      // The user may cancel while the phone still ends another print.
       const generate = async () =>
         signal?.aborted ? CANCELLED : this.ext.processUtils.generatePrnSync(work);
       const answer = await noteKitWork({ taskId: taskIdOf(folder) }, generate);
@@ -115,7 +115,7 @@ export class PhoneRip {
     }
   }
 
-  /** Answers whether nobody needs to look any more. */
+  /** Answers whether to stop looking. */
   async getRIPPercent(path: string): Promise<boolean> {
     const files = filesOf(this.ext);
     if (this.runs.isStopped(taskIdOf(path))) return true;

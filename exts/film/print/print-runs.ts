@@ -1,10 +1,10 @@
 /** The tasks whose print data the phone makes and sends now. */
 export class PrintRuns {
-  /** By task. */
+  /** One for each task. */
   private readonly controllers = new Map<string, AbortController>();
 
   constructor(
-    /** Takes a task from the printer, which would wait for the rest of its data for ever. */
+    /** Cancels the task at the printer, which would wait for the rest of its data for ever. */
     readonly cancel: (taskId: string) => Promise<unknown>,
   ) {}
 
@@ -22,7 +22,7 @@ export class PrintRuns {
     return this.signalOf(taskId)?.aborted ?? false;
   }
 
-  /** Answers whether the phone was at it. */
+  /** Answers whether the phone was working on it. */
   stop(taskId: string): boolean {
     const isUnderWay = this.controllers.has(taskId) && !this.isStopped(taskId);
     this.controllers.get(taskId)?.abort();

@@ -2,7 +2,7 @@
 export interface RunResult {
   code: 0 | -1;
   msg: string;
-  /** Of a file that was sent: how much the printer has now, in percent. */
+  /** After a file was sent: how much of the print the printer has now, in percent. */
   data?: number;
 }
 

@@ -11,7 +11,7 @@ function raiseBusy(ext: FilmPrinter, tip: string): never {
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
 }
 
-/** The user may have just seen to it, and the printer is asked only now and then. */
+/** The user may have just solved the problem, and the printer is only asked from time to time. */
 const lookAgain = (ext: FilmPrinter) => ext.taskController.refreshRunningStatus();
 
 const hasOpenLid = ({ deviceInfo }: FilmPrinter) => deviceInfo.gapState?.includes(OPEN);
@@ -22,7 +22,7 @@ export async function assertLidsClosed(ext: FilmPrinter): Promise<void> {
 }
 
 export async function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): Promise<void> {
-  // It may have gone to sleep since the print was sent.
+  // The printer may have gone to sleep since the print was sent.
   if (!(await ext.wake())) {
     logger.warn(`设备休眠未唤醒，${consequence}`);
     raiseCommonError(CommonError.DEVICE_SLEEPING);
@@ -39,7 +39,10 @@ export async function assertReady(ext: FilmPrinter, logger: Logger, consequence:
   raiseBusy(ext, 'device.pv210.occupied');
 }
 
-/** An unknown one could get film that it does not take, also one that was plugged in while nobody heard of it. */
+/**
+ * Asks the printer, as the roaster may have been plugged in without a report. Film that the roaster can't take must not get
+ * into it.
+ */
 async function hasRoaster(ext: FilmPrinter): Promise<boolean> {
   await updateRoasterInfo(ext, ext.deviceInfo.connectedRoaster);
   const { connectedRoaster } = ext.deviceInfo;
@@ -54,7 +57,7 @@ export async function assertFilmFits(ext: FilmPrinter, logger: Logger, material:
   raiseBusy(ext, 'device.pv210.materials_please_confirm');
 }
 
-/** Whether the printer can take a job now, ahead of all work for it. Answers the film that it is for. */
+/** Checks whether the printer can take a job now, before any work is done for it. Answers the film that the job is for. */
 export async function assertPrintable(
   ext: FilmPrinter,
   logger: Logger,
@@ -67,7 +70,8 @@ export async function assertPrintable(
     raiseCommonError({ ...CommonError.OPERATION_FAIL, msg });
   }
   const { processUtils } = ext;
-  // Of the print before, another design may be open; and while the printer wakes, the next one may be opened.
+  // Read before waiting: while the printer wakes up, the user may open the next design. When the last print is repeated,
+  // another design may be open already.
   const material = await (isAgain ? processUtils.folder.readFilm() : processUtils.readPreparedFilm());
   await assertReady(ext, logger, '中止加工（不传输）');
   await assertFilmFits(ext, logger, material);

@@ -6,31 +6,31 @@ import type { FilmPrinter } from '../film-printer';
 import { assertPrintable } from './print-checks';
 import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
 
-/** Nothing for a job that has failed, which `onFailure` tells. */
+/** Null for a job that has failed. `onFailure` tells the reason. */
 type Sending = Promise<RipStartResult | null>;
 
 interface Hooks {
-  /** Takes every job that is being sent, and gives it back. */
+  /** Is given every job that is being sent, and returns it. */
   noteSent(sending: Sending): Sending;
   onPercent(percent: number): void;
   onFailure(reason: string): void;
 }
 
 interface SendOptions {
-  /** The last print goes once more. */
+  /** Prints the last job again. */
   reuseExistingZip: boolean;
 }
 
-/** Prints that the printer makes itself, from their design until it has made a task of them. */
+/** Orders for prints whose data the printer makes itself: from the design to the printer's task. */
 export class PrintOrders {
   readonly reports: TransferReports;
-  /** All jobs are prepared and packed in the same folder. */
+  /** All jobs are prepared and packed in the same folder, so they take turns. */
   private readonly staging = new AsyncQueue();
   /** Jobs that are being prepared or sent. */
   private underWay = 0;
-  /** How many designs there were to prepare. */
+  /** Counts the designs that were prepared, to tell a new print from a second tap. */
   private preparations = 0;
-  /** The print that is being sent: a second tap means the same one, and would print it twice or tell a failure. */
+  /** The print that is being sent. A second tap gets its result, instead of printing it twice or reporting a failure. */
   private sending?: { wish: string; signal: AbortSignal; result: Sending };
 
   constructor(
@@ -45,7 +45,7 @@ export class PrintOrders {
     return this.underWay > 0;
   }
 
-  /** From here on a cancel withdraws the job. */
+  /** From here on a cancel also withdraws this job. */
   async order<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const signal = this.ext.orders.begin('job');
     this.ext.taskController.unlisted.replaceLost();
@@ -57,7 +57,7 @@ export class PrintOrders {
     }
   }
 
-  /** Fails when the design gives nothing to print: the one before it must not be printed in its place. */
+  /** Fails when the design gives nothing to print, so that the one before isn't printed instead. */
   async prepare(vyxPath: string, canvasId: string, displayIds: readonly string[]): Promise<void> {
     const { ext } = this;
     const logger = ext.createLogger(`[${ext.id}-generateGcodeFromVyx调试]`);
@@ -69,7 +69,7 @@ export class PrintOrders {
           ext.vyxFilePath = vyxPath;
           ext.canvasId = canvasId;
           const request = { isWalkBorder: false, signal, ...(displayIds.length > 0 && { displayIds }) };
-          // It may have waited for minutes behind another design.
+          // The job may have waited for minutes until another design was ready.
           if (!signal.aborted) await ext.parseData(request);
           if (signal.aborted) await ext.processUtils.folder.discard();
           signal.throwIfAborted();
@@ -99,7 +99,7 @@ export class PrintOrders {
   private async checkAndStart(signal: AbortSignal, options: SendOptions): Sending {
     const { ext, logger, reports } = this;
     const checked = assertPrintable(ext, logger, { isAgain: options.reuseExistingZip });
-    // Takes its turn at once: while a printer wakes, the next design may be prepared.
+    // Takes its turn in the queue at once: while the printer wakes up, the user may prepare the next design.
     const started = this.staging.pushAsync(async () => {
       const material = await checked;
       if (signal.aborted) return CANCELLED_START;

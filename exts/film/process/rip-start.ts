@@ -10,11 +10,11 @@ import { createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import { shownPrintOf } from '../task-list/shown-print';
 
-/** What has become of a job that the printer makes itself. */
+/** The result of sending a job whose print data the printer makes itself. */
 export interface RipStartResult {
   taskId: string;
   status: 'WAIT_START' | 'WAIT_PRINT' | 'CANCELLED';
-  /** Other tasks come first. */
+  /** Other tasks are printed before this one. */
   isQueued: boolean;
   cancelled?: true;
 }
@@ -27,7 +27,7 @@ export const CANCELLED_START: RipStartResult = {
 };
 
 interface RipStart {
-  /** The last print goes once more. */
+  /** Prints the last job again. */
   reuseExistingZip: boolean;
   /** The film that it is for. */
   material?: number;
@@ -39,7 +39,7 @@ interface RipStart {
 const TYPE = 'RIP_PROCESSING';
 const JOB_FILE = 1;
 
-/** Packs what is prepared, brings it to the printer and makes a task of it. */
+/** Packs the prepared files, sends them to the printer and has it make a task of them. */
 export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipStartResult> {
   const { reuseExistingZip, signal, reports, logger } = start;
   const { processUtils } = ext;
@@ -66,11 +66,14 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   await uploadArchive(ext.apis!.uploadFile!, { archive, params, signal, reports });
   logger.log('uploadFile done');
   const create = () => ext.taskController.unlisted.whileCreating(() => createRipTask(ext, source, start));
-  // Whoever leaves the printer meanwhile closes no connection before the print is taken back.
+  // If the user leaves the printer meanwhile, the connection stays open until the print can be withdrawn.
   return ext.runs.during('createTask', create);
 }
 
-/** Who looks at a finished print means that, and not another one that he has cancelled while it was printed. */
+/**
+ * "Print again" on a finished print means that print. If the last one that was sent is another one, which the user has
+ * cancelled, it must not be printed.
+ */
 async function isTakenBack(ext: FilmPrinter): Promise<boolean> {
   const { printedTask } = ext.processUtils.folder;
   const { id, currentStatus } = shownPrintOf(ext);
@@ -93,7 +96,7 @@ async function createRipTask(
   const taskId = answer?.task?.id ?? '';
   const index = typeof answer?.task?.index === 'number' ? answer.task.index : 0;
   logger.log('createTask → taskId=', taskId, index, answer);
-  // It becomes the name of a folder.
+  // The id becomes the name of a folder.
   if (!taskId || !isSafePathPart(taskId)) throw new Error('createTask 无 taskId，中止');
 
   ext.processUtils.folder.printedTask = taskId;
@@ -123,13 +126,14 @@ async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): 
   });
   await taskController.AddPVTask(record);
   if (task.index) return;
-  // That the user has minimised the print before says nothing of this one.
+  // The user has minimised the print before, not this one.
   ext.minimizedProcessManager?.restore();
-  // What is started next is this one, also ahead of the printer's next report. A lost printer tells of it once it is back.
+  // Shown at once, so that a start means this print even before the printer's next report. A disconnected printer reports it
+  // when it is back.
   if (ext.connected) taskController.shown.take(record);
 }
 
-/** The user has cancelled while the printer made the task. One that it keeps stands in the list. */
+/** The user has cancelled while the printer made the task. If the printer doesn't give it up, it stays in the list. */
 async function isWithdrawn(ext: FilmPrinter, taskId: string, logger: Logger): Promise<boolean> {
   try {
     await ext.processor.takeBack(taskId);

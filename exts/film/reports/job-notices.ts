@@ -14,7 +14,7 @@ interface JobInfo {
   status?: string;
 }
 
-/** The printer may still be writing the task that it speaks of. */
+/** The printer may report a task before it has finished writing it. */
 const FILM_DELAY = 500;
 
 type Step = (ext: FilmPrinter, taskId: string) => void;
@@ -23,7 +23,7 @@ const steps: Readonly<Record<string, Step>> = {
   WORK_STARTED(ext, taskId) {
     ext.processor.clearUploadPDTimer();
     if (ext.deviceInfo.currentStatus !== 'START_PROCESS') {
-      // Who has started it here is told so by the command, too.
+      // The same id as for the start by this phone, so that its user isn't told twice.
       ext.showToast('success', 'device.pv210.start_printing', 'device.pv210.start_printing');
     }
     ext.hasUploadGcode = true;
@@ -52,7 +52,7 @@ const steps: Readonly<Record<string, Step>> = {
   CUTTING: (ext, taskId) => ext.taskController.updateCurrentTaskStatus(taskId, 'CUTTING'),
 };
 
-/** The printer tells them of the print that it is at. */
+/** The printer sends these only for the print that it works on. */
 const atWork: readonly string[] = ['WORK_STARTED', 'WORK_PAUSED'];
 
 function cancel(ext: FilmPrinter, taskId: string): void {
@@ -69,7 +69,7 @@ async function trackResult({ taskController }: FilmPrinter, taskId: string): Pro
   trackProcessingResult({ result: 'finish', taskId, timeUse, estimatedTime });
 }
 
-/** How the printer's jobs go on; those of other phones are none of this one's business. */
+/** Follows the printer's reports about its jobs. Those of other phones are ignored. */
 export function followWork(ext: FilmPrinter, type: string, info: JobInfo): void {
   const { taskId, clientId, status } = info ?? {};
   if (!ext.isKwsService && type === 'MODE_CHANGE' && status === 'P_SLEEP' && ext.connected) {
@@ -84,19 +84,19 @@ export function followWork(ext: FilmPrinter, type: string, info: JobInfo): void 
   ownEntry(steps, type)?.(ext, taskId);
 }
 
-/** The printer leaves its data to the phone. */
+/** The phone makes the print data of this task, and the printer asks for them. */
 export async function servePrintData(ext: FilmPrinter, type: string, { taskId }: JobInfo): Promise<void> {
   if (type === 'REQUEST_PD_FILE') await ext.processor.phonePrint.serveTask(taskId);
 }
 
-/** The film lies askew: the first task waits until the user has seen to it. */
+/** The film lies askew: the first task waits until the user has corrected it. */
 export async function followFilm(ext: FilmPrinter, type: string, taskId: unknown): Promise<void> {
   await sleep(FILM_DELAY);
   const { firstTaskId } = ext.taskController;
   ext.logInfo('film socket 信息', type, taskId, firstTaskId);
   if (type !== 'FILM_POS_ABNORMAL' || !firstTaskId || taskId !== firstTaskId) return;
   const shown = shownPrintOf(ext);
-  // Cancelled meanwhile.
+  // The user has cancelled meanwhile.
   if (shown.id === firstTaskId && isEnded(shown)) return;
   const message = 'device.pv210.adjust_film_keep';
   ext.showToast('warning', message);

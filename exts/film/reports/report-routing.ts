@@ -5,7 +5,7 @@ import { isRoasterConnected, roasterFields, updateRoasterInfo } from '../device/
 import { busyStatesOf, type FilmInfo, isBakingOnly, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
-/** Under which topic printers of newer firmware report. */
+/** The topics under which printers of newer firmware report. */
 export const FilmPushTopic = {
   DEVICE_PERIPHERAL_STATUS: '/device/status',
   DEVICE_CONFIG: '/device/config',
@@ -16,10 +16,10 @@ export const FilmPushTopic = {
 } as const;
 export { FilmPushTopic as FilmPrinterTopic };
 
-/** Null tells nothing: a roaster that counted as gone would get film that it does not take. */
+/** Null means "unknown". If the roaster counted as gone, film that it can't take would get into it. */
 const tellsRoaster = ({ heater }: PrinterStatus) => heater !== null && heater?.connectState !== null;
 
-/** What the printer works with and is busy with. */
+/** Supplies, accessories and what the printer is busy with. */
 const readStatus = (status: PrinterStatus): FilmInfo => ({
   waterBottle: { ...status.waterBottle },
   inkVolume: { ...status.inkBottle },
@@ -27,7 +27,7 @@ const readStatus = (status: PrinterStatus): FilmInfo => ({
   ...(status.deviceBusyState && { deviceBusyState: status.deviceBusyState }),
 });
 
-/** Of what the cloud last heard of the printer. */
+/** From the cloud's copy of the printer's last reports. */
 export const readCloudFields = ({ deviceInfo, configInfo, statusInfo }: CloudCopy): FilmInfo => ({
   ...deviceInfo,
   ...configInfo,
@@ -37,7 +37,7 @@ export const readCloudFields = ({ deviceInfo, configInfo, statusInfo }: CloudCop
   ...readStatus(statusInfo),
 });
 
-/** A report without a mode leaves the printer at what it is. */
+/** A report without a mode doesn't change the known one. */
 const readMode = (curMode: PrinterStatus['curMode']): FilmInfo =>
   curMode?.mode ? { curStatus: curMode.mode, subMode: curMode.subMode } : {};
 
@@ -62,7 +62,8 @@ const topics: Readonly<Record<string, TopicHandler>> = {
   [FilmPushTopic.WORK_MODE](ext, info) {
     const mode = readMode(info as PrinterStatus['curMode']);
     const { deviceInfo } = ext;
-    // A print begins beside the last film. What the printer is busy with comes by another report.
+    // A new print begins while the last film is still being heated. What the printer is busy with comes in another report,
+    // so it is added here.
     const isBeginning = isPrinting(mode) && isBakingOnly(deviceInfo);
     const busyDescription = [...busyStatesOf(deviceInfo), 'BUSY_PRINT'].join(',');
     ext.takeReported({ ...mode, ...(isBeginning && { deviceBusyState: { busyDescription } }) });
@@ -72,7 +73,7 @@ const topics: Readonly<Record<string, TopicHandler>> = {
   },
 };
 
-/** A report that can't be read is dropped: the next one may be sound. */
+/** A report that can't be read is dropped, so that the following ones still count. */
 export function takeReport(ext: FilmPrinter, { url = '', data = {} }: CloudMessage = {}): void {
   try {
     ownEntry(topics, url)?.(ext, data.info);

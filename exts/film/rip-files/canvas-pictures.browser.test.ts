@@ -62,7 +62,7 @@ test('the design of the page becomes the pictures of a print', async () => {
     const { width, height } = await createImageBitmap(written.get(name)!);
     return [width, height];
   };
-  // 300 dots an inch; the preview also shows the strips.
+  // 300 dots an inch. The preview also shows the colour strips.
   expect(await sizeOf('preLook.png')).toEqual([300, 150]);
   expect(await sizeOf('whiteLayer.png')).toEqual([300, 150]);
   expect((await sizeOf('preLook.thumb.png'))[0]).toBeGreaterThan(300 + 2 * 94);

@@ -1,7 +1,7 @@
 import { ownEntry } from '@/common/records';
 import type { ValueOf } from '@/common/value-set';
 
-/** Dots an inch across and along the film, and passes. */
+/** The resolution across and along the film in dots an inch, and the number of passes. */
 export const DpiMode = {
   DPI3: '720_600_4',
   DPI4: '720_900_6',
@@ -11,7 +11,7 @@ export const DpiMode = {
 export type DpiMode = ValueOf<typeof DpiMode>;
 
 export const BASE_PROFILE = 'AdobeRGB1998.icc';
-/** Stands for the profile of the resolution. */
+/** Means the profile that belongs to the resolution. */
 export const DEFAULT_PROFILE = 'default';
 
 const PREFIX = 'Lisko-';
@@ -30,7 +30,7 @@ interface ProfileChoice {
   dpiAndPassNum?: unknown;
 }
 
-/** The empty text for a resolution without a profile. */
+/** An empty text if there is no profile for the resolution. */
 export function chooseProfile({ optionalIccFileName, dpiAndPassNum }: ProfileChoice): string {
   if (optionalIccFileName !== DEFAULT_PROFILE) return String(optionalIccFileName ?? '');
   return ownEntry(filmIccByDpi, String(dpiAndPassNum)) ?? '';

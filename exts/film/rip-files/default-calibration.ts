@@ -1,6 +1,6 @@
 const NOZZLE_ROWS = 8;
 
-/** Of a printer that has never told its own. */
+/** For a printer that has never sent its own calibration. */
 export const defaultFilmPrinterCali = {
   colorXLeft: Array<number>(NOZZLE_ROWS).fill(0),
   colorXRight: Array<number>(NOZZLE_ROWS).fill(0.9172222018241882),

@@ -1,4 +1,4 @@
-/** The printers' short name, which their print files bear. */
+/** The short name of the printers, with which their print files begin. */
 const PRINT = 'PV21';
 
 export const PrintFile = {
@@ -17,5 +17,5 @@ export const PrintFile = {
   WHITE_LAYER: 'whiteLayer.png',
 } as const;
 
-/** Of a project without one. */
+/** For a project without a name. */
 export const UNNAMED_PROJECT = 'vyxFile.vyx';

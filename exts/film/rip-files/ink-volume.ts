@@ -38,5 +38,5 @@ function whiteByTone({ whiteShadow, whiteCentral, whiteBright }: KnownPrintSetti
   ];
 }
 
-/** A point that is missing stays without a number. */
+/** JSON has no undefined, so a missing point becomes null. */
 const toFactor = (percent?: number) => (percent === undefined ? null : Math.round(percent) / 100);

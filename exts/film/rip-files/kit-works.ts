@@ -2,20 +2,22 @@ import { pageState } from '@/common/page-state';
 import { withTimeout } from '@/common/timing';
 import { printKitOf } from '../../printer-core/phone';
 
-/** A kit that does not answer must not keep the next print. */
+/** A kit that doesn't answer must not hold up the next print. */
 const END_MS = 5000;
 
 interface KitWork {
-  /** Absent while the print is only estimated. */
+  /** Missing while the print is only estimated. */
   readonly taskId?: string;
 }
 
-/** What the phone's kit makes of prints now, for whichever printer. */
+/** What the phone's kit works on now, for all printers. */
 const works = () => pageState('film-kit-works', () => new Set<KitWork>());
 
 const ending = () => pageState('film-kit-ending', () => ({ last: Promise.resolve<unknown>(undefined) }));
 
-/** Ends all that the kit is at. On a slow phone that also meets what has begun since: the next work waits for it. */
+/**
+ * Ends everything that the kit works on. On a slow phone that also hits work that has begun since, so new work waits for it.
+ */
 export function endKitWorks(ext: Parameters<typeof printKitOf>[0]): Promise<unknown> {
   const ended = Promise.resolve(printKitOf(ext).terminatePVFileProcess?.());
   ending().last = withTimeout(ended, END_MS).catch(() => undefined);
@@ -32,7 +34,7 @@ export async function noteKitWork<T>(work: KitWork, run: () => Promise<T>): Prom
   }
 }
 
-/** The kit can only end all that it is at. */
+/** The kit can't end a single work, only all of them. So this tells whether it works on others. */
 export const isKitAtOthers = (taskId?: string): boolean =>
   [...works()].some((work) => !work.taskId || work.taskId !== taskId);
 

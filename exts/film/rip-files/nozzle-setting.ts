@@ -5,14 +5,17 @@ import type { FilmPrinter } from '../film-printer';
 
 type Printer = Pick<FilmPrinter, 'deviceInfo' | 'fileHelper' | 'getDeviceConfig' | 'updateDeviceInfo'>;
 
-/** Another phone may have measured the nozzles, and over the LAN a printer doesn't tell of it by itself. */
+/** Another phone may have compensated the nozzles, and over the LAN a printer doesn't report that by itself. */
 export async function readNozzleSetting(ext: Printer): Promise<void> {
   const ask = () => ext.getDeviceConfig({ kv: 'isNozzleCompensate' });
   const { isNozzleCompensate } = (await askAgainIfEmpty(ask)) ?? {};
   if (typeof isNozzleCompensate === 'boolean') ext.updateDeviceInfo({ isNozzleCompensate });
 }
 
-/** For a print whose parameters were written before: nozzles that were found blocked since would leave stripes. */
+/**
+ * For a print whose parameters were written earlier: without the present setting, nozzles that are known as blocked since
+ * then would leave stripes.
+ */
 export async function renewNozzleSetting(ext: Printer, paramsPath: string): Promise<void> {
   await readNozzleSetting(ext);
   const { isNozzleCompensate } = ext.deviceInfo;

@@ -5,15 +5,17 @@ interface Drawer {
   forgetPictures(): void;
 }
 
-/** By folder: whose pictures lie there. */
+/** Whose pictures lie in each folder. */
 const drawers = () => pageState('film-page-pictures', () => new Map<string, Drawer>());
 
-/** What a page draws lies in one folder for all printers, until the task that is made of it has files of its own. */
+/**
+ * All printers draw the page's design in the same folder. So prints take turns until the new task has copies of its files.
+ */
 export function inPageFolder<T>(print: () => Promise<T>): Promise<T> {
   return pageState('film-page-prints', () => new AsyncQueue()).pushAsync(print);
 }
 
-/** The pictures of before are replaced: no other printer may take these for its own. */
+/** The pictures in the folder are replaced, so the printer that has drawn them must forget them. */
 export function claimPageFolder(path: string, drawer: Drawer): void {
   drawers().get(path)?.forgetPictures();
   drawers().set(path, drawer);

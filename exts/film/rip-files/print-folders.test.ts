@@ -32,7 +32,7 @@ test('in place of a print that the phone could not keep, the one before is not p
   fileHelper.removeSync.mockRejectedValueOnce(new Error('timeout'));
   await expect(folder.keepPrinted()).rejects.toThrow('timeout');
   await expect(folder.takeUpPrinted()).rejects.toThrow();
-  // Nor after a new start of the app.
+  // It must not be printed again after a restart of the app, either.
   await expect(new PrintFolder(ext).takeUpPrinted()).rejects.toThrow();
   await folder.keepPrinted();
   expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe(other);

@@ -9,23 +9,25 @@ import { PrintFile } from './file-names';
 
 type Owner = Pick<FilmPrinter, 'basePath' | 'id' | 'deviceInfo' | 'fileHelper' | 'ripPreviewPath'>;
 
-/** What the files of a print don't tell. */
+/** What the files of a print don't contain. */
 interface PrintRecord {
   material?: number;
-  /** Of the last print: when it was prepared, by which it is known. */
+  /** When the last print was prepared. Its files are recognised by that. */
   time?: string;
 }
 
-/** The phone and its screens know one folder for all printers of a model, which takes one design at a time. */
+/** All printers of a model share one folder on the phone, which holds one design at a time. */
 const staging = new AsyncQueue();
 
-/** What one printer gets: the print that is prepared for it, and its last one. */
+/** The files for one printer: the print that is prepared for it, and its last one. */
 export class PrintFolder {
-  /** What could not be removed is still there, and must not be printed in place of the next design. */
+  /** An old design could not be removed. It must not be printed instead of the next one. */
   isOutdated = false;
-  /** The same of the last print, in place of which an older one would be printed again. */
+  /** The same for the files of the last print: an older one would be printed again. */
   private isPrintedOutdated = false;
-  /** The task that was made of the last print; null for one that was withdrawn before. Unknown after a new start of the app. */
+  /**
+   * The task that was made of the last print; null if the print was withdrawn before. Undefined after a restart of the app.
+   */
   printedTask?: string | null;
 
   constructor(private readonly ext: Owner) {}
@@ -43,7 +45,7 @@ export class PrintFolder {
     return `${this.own}/printed`;
   }
 
-  /** `make` fills the common folder, and answers nothing when it could not. Until it has, nothing is prepared. */
+  /** `make` fills the common folder, and answers undefined when it could not. Until it has, nothing counts as prepared. */
   prepare<T>(make: () => Promise<T | undefined>): Promise<T | undefined> {
     return staging.pushAsync(async () => {
       await this.discard();
@@ -56,7 +58,7 @@ export class PrintFolder {
 
   private async copyPrint(source: string, target: string): Promise<void> {
     const paths = await listFolder(this.ext, source);
-    // Without its parameters a print is not packed, so they come when all the rest is there.
+    // The parameters are copied last: a print without them isn't packed, so an incomplete copy is never printed.
     const isLast = (path: string) => Number(lastPart(path) === PrintFile.PARAMS);
     for (const path of paths.sort((one, other) => isLast(one) - isLast(other))) {
       if (lastPart(path) !== PrintFile.ARCHIVE) await copyFile(this.ext, path, `${target}/${lastPart(path)}`);
@@ -69,7 +71,7 @@ export class PrintFolder {
     this.isOutdated = false;
   }
 
-  /** The app may be started anew before the prepared print is sent. */
+  /** Written to a file, as the app may restart before the prepared print is sent. */
   async notePreparedFilm(material?: number): Promise<void> {
     const files = filesOf(this.ext);
     await replaceWhole(files, this.preparedRecord, (path) => files.writeJSON(path, { material }));
@@ -79,15 +81,15 @@ export class PrintFolder {
     return (await this.readRecord(this.preparedRecord)).material;
   }
 
-  // The last print, to be printed again. The phone takes a print's own files away as soon as the printer has a task of it.
+  // The last print, to be printed again. The phone removes the original files as soon as the printer has a task of them.
 
-  /** With the film that it was made for: by now another design may be open. */
+  /** `material` is the film that the print was made for. By now another design may be open. */
   async keepPrinted(material?: number): Promise<void> {
     const files = filesOf(this.ext);
     this.isPrintedOutdated = true;
     this.printedTask = null;
     const time = await this.timeOf(this.prepared).catch(() => undefined);
-    // By either of them a new start of the app, too, knows that the one before is not the last any more.
+    // Either of these is enough to show after a restart of the app that the older print is no longer the last one.
     await Promise.all([
       files.removeSync(this.printed),
       replaceWhole(files, this.record, (path) => files.writeJSON(path, { material, time })),
@@ -117,7 +119,7 @@ export class PrintFolder {
     return (await this.readRecord()).material;
   }
 
-  /** Answers the folder in which it is packed once more. */
+  /** Answers the folder from which the print is packed again. */
   async takeUpPrinted(): Promise<string> {
     const { time } = await this.readRecord();
     const isLast = !this.isPrintedOutdated && (!time || time === (await this.timeOf(this.printed)));

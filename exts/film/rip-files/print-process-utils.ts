@@ -18,7 +18,7 @@ import type { DeviceModeData } from './print-settings';
 import { ESTIMATE_MS, PrinterInput } from './printer-input';
 import { phonePrnParam } from './prn-param';
 
-/** The host's canvas can do more than the extensions' contract names. */
+/** Methods of the host's canvas that the contract for extensions doesn't name. */
 interface PrintCanvas extends ProjectCanvas {
   finishCurMode(): void;
   exportCanvasJSON(): { id: string }[];
@@ -27,19 +27,19 @@ interface PrintCanvas extends ProjectCanvas {
 
 export interface PrintPictures extends PrintImageResult {
   knife: unknown[];
-  /** With the strips of colour. */
+  /** Includes the colour strips. */
   previewCsData: PrintImageResult;
   drawnWith: DeviceFormValues;
 }
 
 export interface WorkDescription {
   projectInfo: {
-    /** Seconds. */
+    /** In seconds. */
     estimateTime?: number;
     inkVolume?: unknown;
-    /** Of one pass, in bytes. */
+    /** The size of one pass, in bytes. */
     pdFileSize?: number;
-    /** How many passes. */
+    /** The number of passes. */
     totalPdFileNum?: number;
     pictureW?: number;
     pictureH?: number;
@@ -47,7 +47,7 @@ export interface WorkDescription {
   [field: string]: unknown;
 }
 
-/** What the pages show of a print ahead of it. */
+/** The settings that the pages show before a print. */
 const shownSettings = [
   'xPrecision',
   'yPrecision',
@@ -65,33 +65,33 @@ const toTwoDecimals = (length: number) => Math.round(length * 100) / 100;
 export const isKitSuccess = (answer: unknown) =>
   Boolean(answer) && !(answer as { code?: number } | undefined)?.code;
 
-/** What the picture was made from. */
+/** Frees the canvas from which the picture was made. */
 function releaseShot({ canvas, shotRes }: PrintImageResult): void {
   if (shotRes.canvas !== canvas) releaseCanvas(shotRes.canvas);
 }
 
-/** Gives back the memory of pictures that are written, or no longer wanted. */
+/** Frees the memory of pictures that are written, or no longer wanted. */
 export function releasePictures({ canvas, binaryCanvas, previewCsData }: PrintPictures): void {
   for (const picture of [canvas, binaryCanvas, previewCsData.canvas]) if (picture) releaseCanvas(picture);
 }
 
-/** Makes the files of a job: for the printer's own raster image processor, and for the phone's. */
+/** Makes the files of a job, both for the printer's own raster image processor and for the phone's. */
 export class PrintProcessUtils extends PrinterInput {
   private prnRuns = 0;
   private drawnWith?: DeviceFormValues;
 
-  // Of the pictures that the page's canvas has drawn last.
+  // The pictures that the page's canvas has drawn last.
   previewImagePath = '';
   previewThumbImagePath = '';
   previewColorStripPath = '';
   whiteLayerImagePath = '';
 
-  /** The phone works on print data: no task's folder may go now. */
+  /** The phone is making print data, so no task's folder may be removed now. */
   get isGeneratePrnSyncRunning(): boolean {
     return this.prnRuns > 0;
   }
 
-  /** A print is made as its pictures were drawn. Without any, what the user has chosen counts. */
+  /** The settings with which the pictures were drawn. Without pictures, those that the user has chosen. */
   get settings(): DeviceModeData {
     return (this.drawnWith ?? this.ext.getDeviceFormValuesResolved()) as DeviceModeData;
   }
@@ -145,7 +145,7 @@ export class PrintProcessUtils extends PrinterInput {
   }): Promise<PrintPictures> {
     const { ext } = this;
     const canvas = ext.getCanvas() as PrintCanvas;
-    // What is being drawn has no id until then.
+    // An element that is still being drawn has no id before this.
     canvas.finishCurMode();
     const ids = canvas.exportCanvasJSON().map(({ id }) => id);
     const settings = this.modeSettings;
@@ -164,7 +164,7 @@ export class PrintProcessUtils extends PrinterInput {
     };
     const pictures = await draw('exportPrintImg', print);
     releaseShot(pictures);
-    // All pictures of a whole frame together take more memory than a phone has for canvases.
+    // One picture after another: all of them together take more memory than a phone has for canvases.
     const previewCsData = await draw('exportPrintImg preview', { ...preview, binaryImg: { enabled: false } });
     releaseShot(previewCsData);
     ext.updateReactiveData('trapFocus', false);
@@ -261,13 +261,16 @@ export class PrintProcessUtils extends PrinterInput {
     return `${this.ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`;
   }
 
-  /** Without it the print comes out uncorrected. Mostly what was read of the printer lies there by now. */
+  /** Without the calibration the print comes out uncorrected. Mostly the file is there already. */
   async requireCalibration(): Promise<void> {
     if (await hasWholeJson(this.files, this.calibrationFile)) return;
     await this.writePrinterCaliForRip(this.ext.calibration.calibCommonPath);
   }
 
-  /** iOS moves the app's folder with each update: a print that has waited for its turn would come out uncorrected. */
+  /**
+   * iOS moves the app's folder with each update. With the old path, a print that has waited in the queue would come out
+   * uncorrected.
+   */
   async renewCalibrationPath(paramsPath: string): Promise<void> {
     await this.requireCalibration();
     const { files, calibrationFile } = this;
@@ -279,7 +282,7 @@ export class PrintProcessUtils extends PrinterInput {
     );
   }
 
-  /** The app brings the colour profiles with it. */
+  /** Copies a colour profile from the app's own files. */
   private async bringProfile(name: string): Promise<void> {
     const { files } = this;
     const target = this.common(name);
@@ -333,7 +336,7 @@ export class PrintProcessUtils extends PrinterInput {
     const paths = [this.common(PrintFile.THUMB), ext.workDesPath, this.common(PrintFile.HEAD)];
     ext.log('savePrxData：', outputPath, paths);
     await this.createWorkDesc('RIP');
-    // The file service keeps its failures to itself, and an older archive may lie there.
+    // The file service doesn't report failures by itself, and an older archive may lie there.
     if (!(await this.files.zipFiles(paths, outputPath, true)))
       throw new Error('The print could not be packed.');
   }

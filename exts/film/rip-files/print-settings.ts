@@ -1,7 +1,7 @@
 import type { PrintImageSettings } from '../../printer-core/print-image';
 import { withTold } from '../../printer-core/told-settings';
 
-/** What the user has chosen for a print, as the project keeps it. */
+/** The settings that the user has chosen for a print, as stored in the project. */
 export interface DeviceModeData extends PrintImageSettings {
   mode?: string;
   material?: number;
@@ -19,7 +19,7 @@ export interface DeviceModeData extends PrintImageSettings {
   colorOfInkVolume?: number;
   whilehithOfInkVolume?: number;
 
-  // How much ink: only the PV230 asks.
+  // The amount of ink, which can only be set for the PV230.
   isFourGears?: boolean;
   colorInkMode?: string;
   whiteInkMode?: string;
@@ -34,7 +34,7 @@ export interface DeviceModeData extends PrintImageSettings {
   whiteInkCurvePoints?: number[];
 }
 
-/** For what an older project does not tell. */
+/** For settings that an older project doesn't have. */
 const defaultPrintSettings = {
   whiteInkLayer: 'fill',
   xPrecision: 720,

@@ -24,24 +24,23 @@ import { type DesignImage, type PrintHost, printerPrnParam } from './prn-param';
 
 export interface ExportRequest {
   isWalkBorder?: boolean;
-  /** All displays when empty. */
+  /** Empty for all displays. */
   displayIds?: string[];
-  /** Of the order that the design is prepared for. */
+  /** The signal of the order that the design is prepared for. */
   signal?: AbortSignal;
 }
 
-/** How long the phone may take to work out what a print needs. Making its data may take hours. */
+/** The limit for working out what a print needs. Making its data may take hours. */
 export const ESTIMATE_MS = 600_000;
 const DEFAULT_HALFTONE = 'FLOYD_TYPE';
 const FULL_PATH_HOST = /^localhost\//;
 
-/** Whose design was prepared last, on whichever printer: it may be open still. */
+/** The printer for which a design was prepared last. That design may still be open. */
 const latest = () => pageState<{ by?: PrinterInput }>('film-latest-design', () => ({}));
 
 /**
- * Puts together what the printer needs to make the print itself: all files go to the printer's own folder, which is
- * packed then. A step that fails is logged and left out; without its pictures, its parameters and the printer's
- * calibration there is no job.
+ * Collects what the printer needs to make the print data itself. All files go to the printer's own folder, which is packed
+ * then. Most steps that fail are only logged, but without pictures, parameters or the printer's calibration there is no job.
  */
 export class PrinterInput {
   /** The pictures of the design that was prepared last. */
@@ -70,23 +69,24 @@ export class PrinterInput {
     return readModeData(this.ext.canvasId, this.logger('getCurrentModeData'));
   }
 
-  /** The film that the prepared print is for. In the design that is open the user may have chosen another since. */
+  /** The film that the prepared print is for. If its design is still open, the film that is chosen there now. */
   async readPreparedFilm(): Promise<number | undefined> {
     const { material } = latest().by === this ? await this.getCurrentModeData() : {};
     return material ?? this.folder.readPreparedFilm();
   }
 
-  /** Printed by the defaults, the design would come out in other colours or unmirrored. */
+  /** With the default settings, the design would come out in other colours or not mirrored. */
   private async requireModeData(): Promise<DeviceModeData> {
     const settings = await this.getCurrentModeData();
     if (Object.keys(settings).length) return settings;
     throw new Error('the phone does not tell how the design is to be printed');
   }
 
-  /** Answers what the phone has told of the pictures, or nothing when there are none to print. */
+  /** Answers what the phone has told about the pictures, or undefined when there is nothing to print. */
   exportPrintImgForRip(request: ExportRequest = {}): Promise<PlainRecord | undefined> {
     const make = () => this.makeInput(request);
-    // The preview would show the new design, and the old one be printed.
+    // Makes sure that the project is saved: otherwise the preview would show the new design, but the old one would be
+    // printed.
     return this.folder.prepare(() =>
       makeAsSaved(this.files, this.ext.vyxFilePath, { make, ordered: request.signal }),
     );
@@ -109,7 +109,8 @@ export class PrinterInput {
       drawApart(ext, ext.ripPreviewPath, (folder) => this.exportImages(folder, optionsFile, options, logger));
     const answer = await draw(PrintFile.OPTIONS, print);
     if (!answer) return undefined;
-    // The next design waits for this one, and the phone may take minutes for each step.
+    // Each step may take the phone minutes, and the next design waits for this one. So a cancel takes effect between the
+    // steps.
     signal?.throwIfAborted();
     try {
       const image = readDesignImage(answer);
@@ -123,7 +124,7 @@ export class PrinterInput {
       logger.error('预览图(第二次)出图失败');
     }
     logger.log('outputDir 产出文件=', await this.listStaged());
-    // While it is drawn the user may change them.
+    // Read before drawing, as the user may change the settings meanwhile.
     await this.createPrnParamForRip(settings);
     await this.writePrinterCaliForRip();
     signal?.throwIfAborted();
@@ -132,8 +133,8 @@ export class PrinterInput {
   }
 
   /**
-   * The kit may name pictures that it has not written, and the print would come out without them. One without white ink
-   * needs none of white. An answer without a size names none at all.
+   * The kit may name pictures that it has not written, and the print would come out without them. A print without white ink
+   * needs no white picture. An answer without a size names no pictures at all.
    */
   private async assertDrawn(image: DesignImage, settings: PrintImageSettings): Promise<void> {
     const isTold = Number(image.canvasWidth) > 0 && Number(image.canvasHeight) > 0;
@@ -145,7 +146,7 @@ export class PrinterInput {
     }
   }
 
-  /** What is left of the design before must not be printed. */
+  /** Files of the design before must not be printed. */
   private async removeOldInput(logger: Logger): Promise<void> {
     for (const path of await this.listStaged()) {
       await this.files.removeSync(path).catch((error) => logger.error('清理旧文件失败', path, error));
@@ -220,8 +221,8 @@ export class PrinterInput {
   }
 
   /**
-   * The printer takes whatever profile it finds, so those of the job before go first. Without the one that the phone
-   * has, the print would come out in wrong colours.
+   * The printer uses any profile that it finds, so those of the job before are removed first. Without the right profile the
+   * print would come out in wrong colours.
    */
   async copyIccToPreview(profile?: string): Promise<void> {
     const { ext, files } = this;
@@ -233,7 +234,7 @@ export class PrinterInput {
     }
     for (const name of [BASE_PROFILE, profile]) {
       if (!name) continue;
-      // The project names it.
+      // The name comes from the project file, so it can't be trusted.
       if (!isSafePathPart(name)) {
         logger.warn('ICC 名称无效，跳过', name);
         continue;
@@ -260,7 +261,7 @@ export class PrinterInput {
     });
   }
 
-  /** How long the print takes, and what it uses. */
+  /** Works out how long the print takes, and how much ink it uses. */
   async generateWorkDesForRip(): Promise<void> {
     const { ext } = this;
     const logger = this.logger('workDes');
@@ -289,7 +290,10 @@ export class PrinterInput {
     }
   }
 
-  /** The path of the archive, or null. Since the print was prepared, the printer may have been calibrated. */
+  /**
+   * Answers the path of the archive, or null. The calibration is renewed, as it may have changed since the print was
+   * prepared.
+   */
   async packageRipInput(sourceDir = this.folder.prepared): Promise<string | null> {
     const logger = this.logger('打包');
     const native = nativeProcessing();
@@ -314,7 +318,7 @@ export class PrinterInput {
     }
   }
 
-  /** The task gets the files that it was made of, from which its preview is shown. */
+  /** Gives the task copies of the files that it was made of. Its preview is shown from them. */
   async migrateRipTask(taskId: string, sourceDir = this.folder.prepared): Promise<string | null> {
     const logger = this.logger('打包');
     const native = nativeProcessing();

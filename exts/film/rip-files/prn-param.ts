@@ -40,7 +40,7 @@ interface PrintJob {
 
 const SPOT_LAYER = 'w1';
 
-/** What the raster image processor is told. The order of the fields is that of older files. */
+/** The parameters for the raster image processor. The order of the fields is that of older files. */
 function prnParam(settings: DeviceModeData, image: DesignImage | undefined, host: PrintHost, job: PrintJob) {
   const { whiteInkLayer, stripPosition, frameWidth = 0 } = settings;
   const place = placeOnFilm({ frameWidth, imageWidth: image?.canvasWidth, stripPosition });

@@ -1,12 +1,12 @@
-/** In what the raster image processors of the printers differ. */
+/** The differences between the raster image processors of the printers. */
 export interface RipDialect {
-  /** Of the parameter file. */
+  /** The version of the parameter file. */
   readonly version: string;
-  /** The kit's call that works out what a job takes. */
+  /** The kit's call that works out time and ink of a job. */
   readonly describeWork: 'generatePrnSync' | 'generatePrnSyncPV230';
   /** It takes a volume for each colour and tone of ink. */
   readonly hasInkVolumes: boolean;
-  /** It finds the calibration by a full path; else beside the parameters. */
+  /** The calibration is given by its full path. Otherwise it lies beside the parameters. */
   readonly wantsFullPath: boolean;
 }
 

@@ -3,14 +3,14 @@ import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from './file-names';
 
-/** The phone has their files already, but no list has them yet. */
+/** Tasks whose files are on the phone already, but which are in no list yet. */
 const newTasks = new Set<string>();
 
 /** Where the phone puts the pictures of each task. */
 export const previewsOf = ({ basePath, id }: Pick<FilmPrinter, 'basePath' | 'id'>) =>
   `${basePath}/${id}/task-preview`;
 
-/** The address of a kept preview as of now: iOS moves the app's folder with each update. */
+/** The present address of a stored preview: iOS moves the app's folder with each update. */
 export const previewHere = (basePath: string, url?: string): string | undefined =>
   url?.replace(/^file:.*(?=\/task\/|\/[^/]+\/task-preview\/)/, () => `file://${basePath}`);
 
@@ -23,7 +23,7 @@ export async function whileNew(taskId: string, register: () => Promise<void>): P
   }
 }
 
-/** The printer has the archive, and "print again" a copy of its own. Of the task only the pictures are shown. */
+/** The printer has the archive, and "print again" uses its own copy. The task itself only needs its pictures. */
 export async function removeSentArchive(
   ext: Pick<FilmPrinter, 'basePath' | 'id' | 'fileHelper' | 'logError'>,
   taskId: string,
@@ -36,13 +36,13 @@ export async function removeSentArchive(
   }
 }
 
-/** Removes the pictures of tasks that are in no list any more. All printers of the model have theirs there. */
+/** Removes the pictures of tasks that are in no list any more. The folder is shared by all printers of the model. */
 export async function removeOldPreviews(
   ext: Pick<FilmPrinter, 'basePath' | 'id' | 'fileHelper'>,
   readListed: () => Promise<string[]>,
 ): Promise<void> {
   const paths = await listFolder(ext, previewsOf(ext));
-  // In this order no task escapes that is registered meanwhile.
+  // Read in this order, a task that is registered meanwhile is in one of the two.
   const known = new Set(newTasks);
   for (const id of await readListed()) known.add(id);
   for (const path of paths) {

@@ -1,6 +1,6 @@
 import { defineAsyncComponent } from 'vue';
 
-// They come with their first opening.
+// Loaded when they are first opened.
 
 export const DeviceSettings = defineAsyncComponent(() => import('./DeviceSettings.vue'));
 

@@ -10,7 +10,7 @@ import type { CalibratedPrinter } from '../calibration/calibrated-printer';
 /** What the settings page needs of a film printer. */
 export interface SetUpPrinter extends CalibratedPrinter {
   firmware: FirmwareService;
-  /** Says why not. */
+  /** Also tells the user why not. */
   isCanUpgradeFirmware(): boolean;
 }
 

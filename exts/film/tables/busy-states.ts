@@ -5,9 +5,9 @@ interface BusyState {
   /** Its text, below "device.pv210." */
   text: string;
   blocks: readonly FilmOperation[];
-  /** Something moves or is hot, and no hand belongs into the printer. */
+  /** Something moves or is hot, so the user must not reach into the printer. */
   moves?: true;
-  /** The alert that the user can switch off; without native screens the state then blocks nothing. */
+  /** The alert that the user can switch off. Then, without native screens, the state blocks nothing. */
   alert?: keyof FilmInfo;
 }
 
@@ -20,7 +20,7 @@ const neverBlocked: readonly FilmOperation[] = [
 const allBut = (...open: FilmOperation[]) =>
   Object.values(FilmOperation).filter((name) => !neverBlocked.includes(name) && !open.includes(name));
 
-/** The printer looks after its water or ink, and leaves the rest free. */
+/** The printer takes care of its water or ink. Everything else stays possible. */
 const whileRefilling = allBut(
   'resetPrintHead',
   'cutting',
@@ -31,7 +31,7 @@ const whileRefilling = allBut(
   'heaterPowderControl',
 );
 
-/** What the printer can be busy with, in its own words. */
+/** What the printer can be busy with, by the names that it reports. */
 const busyStates = {
   BUSY_PRINT: { text: 'processing', blocks: allBut('print') },
   BUSY_CALIBRATE: { text: 'test_image_printing', moves: true, blocks: allBut('heaterFilmControl') },
@@ -143,7 +143,7 @@ export const busyEventPostFlags: Readonly<Partial<Record<string, keyof FilmInfo>
   states.flatMap(([name, { alert }]) => (alert ? [[name, alert]] : [])),
 );
 
-/** What the printer is busy with as long as the cause of an alarm lasts, by the alarm's name. */
+/** The busy state that goes with an alarm, for as long as its cause lasts. */
 export const busyByAlarm: Readonly<Partial<Record<string, FilmBusyState>>> = {
   GAP_OPEN: 'BUSY_GAP_OPEN',
   SEWAGE_TANK_VALUE_HIGH: 'BUSY_WASTE_TANK_FULL',

@@ -8,5 +8,5 @@ export const FilmDeviceStatus = {
 export type FilmDeviceStatus = ValueOf<typeof FilmDeviceStatus>;
 export { FilmDeviceStatus as FilmMachineState };
 
-/** Of its work. */
+/** The states of its `Work` mode. */
 export type FilmWorkSubMode = 'working' | 'workPause';

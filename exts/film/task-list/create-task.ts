@@ -6,11 +6,11 @@ import { askQueue } from './printer-queue';
 
 export interface CreatedTask {
   task?: FilmTaskRecord;
-  /** How many there are now. */
+  /** The number of tasks in the queue now. */
   total?: number;
 }
 
-/** An answer may get lost when the printer has made the task already: then it stands in the queue. */
+/** If the answer gets lost, the printer may have made the task all the same: then it is in the queue. */
 export async function createTask(
   ext: FilmPrinter,
   request: DeviceRequest,
@@ -26,9 +26,10 @@ export async function createTask(
     for (const task of tasks.filter((one) => one.clientId === clientId)) {
       if (!(await taskController.getTaskDetail(task.id))) made.push(task);
     }
-    // Some may be of orders that were lost before.
+    // Some of them may belong to earlier orders without an answer.
     if (made.length > taskController.unlisted.lostCount) return { task: made.at(-1), total: tasks.length };
-    // Told as failed, it must not be printed in the place of the next one.
+    // The order is reported as failed. If the printer has made the task all the same, it must not be printed instead of the
+    // next one.
     taskController.unlisted.lose(signal?.aborted === true);
     throw new UnansweredError(error);
   }

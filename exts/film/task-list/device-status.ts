@@ -1,10 +1,10 @@
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { FilmInfo } from '../film-info';
 
-/** The state of the machine while its task has this one; other states are the machine's own. */
+/** The machine state that each state of a task means. All others are machine states already. */
 const machineStates: Readonly<Record<string, MachineState>> = {
   PRINTING: 'START_PROCESS',
-  // Behind a pause.
+  // After a pause.
   CONTINUE: 'START_PROCESS',
   WAIT_START: 'WAIT_START',
   TRANSFERRING: 'WAIT_START',
@@ -15,13 +15,13 @@ const machineStates: Readonly<Record<string, MachineState>> = {
 export const toMachineState = (taskStatus: string): MachineState =>
   machineStates[taskStatus] ?? (taskStatus as MachineState);
 
-/** What the printer tells beside its queue. */
+/** The printer's own state, apart from its queue. */
 export interface RunningStatus {
   curMode?: { mode?: string; subMode?: string };
   [field: string]: unknown;
 }
 
-/** Through the cloud nobody asks for these. */
+/** Not asked for through the cloud. */
 const inLanOnly = [
   'deviceBusy',
   'wasteTankState',
@@ -32,7 +32,10 @@ const inLanOnly = [
 ] as const;
 const sameNamed = [...inLanOnly, 'deviceBusyState'] as const;
 
-/** Once the LAN is lost: a lid that was closed meanwhile would still count as open, or the other way round. */
+/**
+ * Values to forget when the LAN is lost. Otherwise a lid that was closed meanwhile would still count as open, or the other
+ * way round.
+ */
 export const forgottenWithLan: FilmInfo = Object.fromEntries(
   [...inLanOnly, 'gapState'].map((name) => [name, undefined]),
 );
@@ -42,7 +45,7 @@ export function runningFields(status: RunningStatus): Record<string, unknown> {
   return {
     curStatus: curMode?.mode,
     subMode: curMode?.subMode,
-    // A lid that was last seen open is not closed by an answer without it.
+    // An answer without lids doesn't mean that an open one was closed.
     ...(Array.isArray(gapState) && { gapState }),
     ...Object.fromEntries(sameNamed.map((name) => [name, status[name]])),
   };

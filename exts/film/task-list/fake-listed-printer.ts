@@ -1,7 +1,7 @@
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import type { FilmPrinter } from '../film-printer';
 
-/** As much of a printer as its task lists ask for. */
+/** A printer with only what the task lists need. */
 export function createListedPrinter(fields: object = {}): FilmPrinter {
   const ext = createFakeExt();
   ext.connected = true;

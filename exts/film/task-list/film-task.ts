@@ -1,13 +1,13 @@
-/** A job that this app has given to a printer. Whoever writes it adds what it knows. */
+/** A job that this app has given to a printer. Other code may add fields. */
 export interface FilmTaskRecord {
   id: string;
-  /** The installation of the app. */
+  /** The id of the app's installation. */
   clientId?: string;
   snCode?: string;
   extInstanceId?: string;
   /** Marks the tasks of printers: only these are compared with the printer's queue. */
   isPVTask?: boolean;
-  /** A machine state. */
+  /** A machine state, see `MachineState`. */
   currentStatus?: string;
   type?: string;
   name?: string;
@@ -23,18 +23,18 @@ export interface FilmTaskRecord {
   direction?: unknown;
   whiteInkLayer?: unknown;
   material?: number;
-  /** Bytes of one pass. */
+  /** The size of one pass, in bytes. */
   pdFileSize?: number;
   totalPdFileNum?: number;
-  /** Seconds; the first is the phone's, the second the printer's. */
+  /** In seconds. The first is estimated by the phone, the second by the printer. */
   estimateTime?: number;
   estimatedTime?: number;
   processingTime?: number;
 
-  /** Its place in the printer's queue, and how many wait there. */
+  /** Its place in the printer's queue, and the length of that queue. */
   index?: number;
   total?: number;
-  /** How much of its data the printer has, in percent. */
+  /** How much of its data the printer has got, in percent. */
   transformProgress?: number;
   heatStatus?: number;
   order?: object;

@@ -13,11 +13,11 @@ function markMigrated(): void {
   try {
     keyValues()?.setItem(MIGRATED_KEY, DONE);
   } catch {
-    // The next start looks again, and finds nothing new.
+    // A failure here does no harm: the next start looks again, and finds nothing new.
   }
 }
 
-/** Fails also while another page changes it. */
+/** Also fails while another page changes the database. */
 function openLegacy(factory: IDBFactory): Promise<IDBDatabase> {
   const request = factory.open(LEGACY_DATABASE);
   const blocked = new Promise<never>((_, reject) => {
@@ -37,8 +37,8 @@ async function readLegacy(factory: IDBFactory): Promise<FilmTaskRecord[]> {
 }
 
 /**
- * Copies the tasks that earlier versions kept elsewhere, once. What has been written since is newer. Answers whether
- * they are all here; after a failure the next start tries again.
+ * Copies the tasks that earlier versions kept in another database, once. Tasks that are already here are newer and stay.
+ * Answers whether all are copied; after a failure the next start tries again.
  */
 export async function migrateLegacyTasks(
   factory: IDBFactory,

@@ -3,8 +3,8 @@ import { isRecord, type PlainRecord } from '@/common/records';
 const isNothing = (value: unknown) => value === '' || value === 0 || value === null || value === undefined;
 
 /**
- * Takes the patch over into the record, member by member. A printer reports nothing in many ways, so what counts as
- * nothing never clears a known value.
+ * Merges the patch into the record, member by member. Printers report missing values in many ways, so an empty value never
+ * clears a known one.
  */
 export function mergeTask<T extends object>(record: T, patch: object): T {
   const target = record as PlainRecord;

@@ -7,7 +7,7 @@ import { snapshotSignature, type TaskListSnapshot, toSnapshotEntry } from './tas
 
 type SnapshotListener = (snapshot: TaskListSnapshot) => void;
 
-/** Where the task lists are kept: here when native screens surround the page, else in the host's main view. */
+/** Access to the task lists. They are kept here when native screens surround the page, else in the host's main view. */
 export class ProcessingTaskBridge {
   readonly isKwsService: boolean;
   readonly host: ProcessingTaskListHost;
@@ -48,7 +48,7 @@ export class ProcessingTaskBridge {
     return this.isKwsService ? this.host.addPVTask(task) : this.askMain('AddPVTask', task);
   }
 
-  /** The main view knows by itself which of its tasks still run. */
+  /** The main view already knows which of its tasks still run. */
   async resumeTasks(ids: readonly string[]): Promise<void> {
     if (this.isKwsService) await this.host.resumeTasks(ids);
   }

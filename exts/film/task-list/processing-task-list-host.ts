@@ -5,10 +5,10 @@ import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatc
 import { mergeTask } from './merge-task';
 import { TaskListStore } from './task-list-store';
 
-/** So many ended prints of each printer stay in the list. */
+/** How many ended prints of each printer stay in the list. */
 const MAX_HISTORY_TASKS = 20;
 
-/** The printer's words for states that have an other name here. */
+/** The printer's names for states that have another name here. */
 const pvProcessStatusMap: Readonly<Record<string, string>> = {
   PAUSED: 'PAUSE_PROCESS',
   PRINTING: 'START_PROCESS',
@@ -24,7 +24,10 @@ const pending = <T extends TaskPatch>(task: T): T => ({
   order: { ...task.order, status: 'pending' },
 });
 
-/** First what has not ended, then the newest; where a printer has told no time, the ids grow with it. */
+/**
+ * Tasks that have not ended come first, then the newest. For printers that report no time the ids are compared, as they grow
+ * with it.
+ */
 function compareAge(one: FilmTaskRecord, other: FilmTaskRecord): number {
   const timeOf = ({ updateAt }: FilmTaskRecord) => Number(updateAt) || 0;
   return (
@@ -34,7 +37,7 @@ function compareAge(one: FilmTaskRecord, other: FilmTaskRecord): number {
   );
 }
 
-/** Of the newest first: the last ones of each printer, and all that have not ended. */
+/** Keeps the last ended tasks of each printer, and all that have not ended. Expects the newest first. */
 function withoutOld(tasks: readonly FilmTaskRecord[]): FilmTaskRecord[] {
   const counts = new Map<string, number>();
   return tasks.filter((task) => {
@@ -46,10 +49,10 @@ function withoutOld(tasks: readonly FilmTaskRecord[]): FilmTaskRecord[] {
   });
 }
 
-/** The tasks of this app: those that a printer has, and those that have ended. */
+/** The tasks of this app: those that a printer still has, and those that have ended. */
 export class ProcessingTaskListHost {
   processingTasks: FilmTaskRecord[] = [];
-  /** The newest first. */
+  /** Sorted, the newest first. */
   historyTasks: FilmTaskRecord[] = [];
   private readonly listeners = new Set<Listener>();
   private readonly logger: Logger;
@@ -63,9 +66,9 @@ export class ProcessingTaskListHost {
     this.store = store ?? new TaskListStore(this.logger);
   }
 
-  // What is kept beyond the page.
+  // The stored tasks.
 
-  /** Whether a stored task still counts as running. On a phone the printer has to say so first. */
+  /** Whether a stored task counts as running. On a phone only if the printer has already confirmed that. */
   isTaskInProcessingView({ currentStatus, manualSet }: TaskPatch): boolean {
     const states = this.ext.isPad ? padStates : phoneStates;
     return manualSet === false && states.includes(currentStatus ?? '');
@@ -85,7 +88,7 @@ export class ProcessingTaskListHost {
     if (this.hasTasks) return;
     try {
       const records = await this.readStored();
-      // A task may have begun while they were read.
+      // A task may have begun while the stored ones were read.
       if (records.length === 0 || this.hasTasks) return;
       this.processingTasks = records.filter((record) => this.isTaskInProcessingView(record));
       this.historyTasks = records.filter((record) => !this.isTaskInProcessingView(record)).sort(compareAge);
@@ -111,7 +114,7 @@ export class ProcessingTaskListHost {
       .catch((error) => this.logger.info('ProcessingTaskListHost removePersistedTask', error));
   }
 
-  // Who follows the lists.
+  // Listeners.
 
   onTaskListChange(listener: Listener): () => void {
     this.listeners.add(listener);
@@ -157,14 +160,14 @@ export class ProcessingTaskListHost {
     const isWanted = (record: FilmTaskRecord) => record.id === id;
     const known = this.processingTasks.find(isWanted) ?? this.historyTasks.find(isWanted);
     if (known) return known;
-    // Without the database only the printer knows the task.
+    // Without the database the task is unknown here, and only the printer has it.
     const stored = await this.readStored().catch((): FilmTaskRecord[] => []);
     return stored.find(isWanted);
   }
 
   // Writing.
 
-  /** The tasks of one client stay behind each other, in their order. */
+  /** Keeps the tasks of one client together, in their order. */
   async addPVTask(task: FilmTaskRecord): Promise<void> {
     const known = this.processingTasks.find(({ id }) => id === task.id);
     const record = known ? mergeTask(known, pending(task)) : pending(task);
@@ -202,7 +205,7 @@ export class ProcessingTaskListHost {
     const record = this.mergeTaskData(at, list, patch);
     if (isEnded(patch)) {
       if (list === processingTasks) this.moveToHistory(at);
-      // In front, it would push out newer ones.
+      // At the front it would push newer tasks out of the list.
       else if (!hadEnded) historyTasks.sort(compareAge);
     }
     void this.persistTask(record);
@@ -212,7 +215,7 @@ export class ProcessingTaskListHost {
     this.historyTasks.unshift(...this.processingTasks.splice(at, 1));
   }
 
-  /** A new start of the app has put these among the ended ones, but a printer still works on them. */
+  /** After a restart of the app these tasks were taken for ended ones, but a printer still works on them. */
   async resumeTasks(ids: readonly string[]): Promise<void> {
     const isResumed = (record: FilmTaskRecord) => ids.includes(record.id) && !isEnded(record);
     const resumed = this.historyTasks.filter(isResumed);
@@ -222,7 +225,7 @@ export class ProcessingTaskListHost {
     this.notify();
   }
 
-  /** A job without an id is no task of a printer. */
+  /** A job without an id is not a printer's task. */
   async updateProcessInfo(info: FilmTaskRecord): Promise<void> {
     if (!info.id) return;
     const news = pending(info);
@@ -241,7 +244,9 @@ export class ProcessingTaskListHost {
     this.notify();
   }
 
-  /** Answers what is no longer listed. That loses its pictures, though a new start of the app leaves it stored. */
+  /**
+   * Answers the tasks that are no longer listed. Their pictures are removed here, their stored records only by the caller.
+   */
   trimHistory(): FilmTaskRecord[] {
     const all = this.historyTasks;
     const listed = withoutOld(all);

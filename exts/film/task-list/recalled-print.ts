@@ -7,10 +7,13 @@ import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot } from './film
 import { isAtPrinter, isOfPrinter } from './reconcile';
 import { shownPrintOf } from './shown-print';
 
-/** The print of which only the phone's record says that the printer is at it. */
+/**
+ * A print that is only known from the phone's own record: through the cloud, the printer doesn't tell whose print it works
+ * on.
+ */
 export class RecalledPrint {
   id = '';
-  /** The printer has been without a print since, or is at that of another phone. */
+  /** Since then the printer was without a print, or it works on that of another phone. */
   isOver = false;
   private freeSince = 0;
 
@@ -19,7 +22,10 @@ export class RecalledPrint {
     private readonly logger: Logger,
   ) {}
 
-  /** Behind a new start of the app, or a gap, nobody could see or cancel it until the LAN is back. */
+  /**
+   * After a restart of the app or a gap in the connection, the user could otherwise neither see nor cancel the print until
+   * the LAN is back.
+   */
   async follow(): Promise<void> {
     const { ext } = this;
     const { taskController: tasks } = ext;
@@ -41,7 +47,7 @@ export class RecalledPrint {
     ext.processingTaskBridge.notifyTaskListChange();
   }
 
-  /** By now a cancel would end the print of another phone. */
+  /** The print is over. A cancel would now end the print of another phone. */
   private withdraw(): void {
     const { id, ext } = this;
     const { taskController: tasks } = ext;
@@ -57,7 +63,7 @@ export class RecalledPrint {
     this.freeSince = 0;
   }
 
-  /** The printer itself has told of a print of this phone. */
+  /** The printer itself has reported a print of this phone. */
   noteTold(id: string, currentStatus: string): void {
     if (this.id === id) this.id = '';
     if (!isEnded({ currentStatus })) this.isOver = false;
@@ -65,8 +71,8 @@ export class RecalledPrint {
 }
 
 /**
- * Through the cloud a printer doesn't tell whose print it is at. Who was away takes it for this phone's by its record, unless
- * the print would be over by now: who cancelled it then could end that of another phone.
+ * Through the cloud a printer doesn't tell whose print it works on. By the phone's own record it is taken for this phone's,
+ * but only until the time when that print should be over: after that, a cancel could end the print of another phone.
  */
 export function recallPrint(
   { deviceInfo }: Pick<FilmPrinter, 'deviceInfo'>,

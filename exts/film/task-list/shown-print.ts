@@ -4,13 +4,13 @@ import { endKitWorks, isKitAtOthers } from '../rip-files/kit-works';
 import { toMachineState } from './device-status';
 import type { FilmTaskRecord } from './film-task';
 
-/** The print that pages and native screens see; an empty record before the first one. */
+/** The print that pages and native screens show. An empty record before the first one. */
 export const shownPrintOf = ({ reactiveData }: Pick<FilmPrinter, 'reactiveData'>) =>
   (reactiveData.processingTaskDetail ?? {}) as Partial<FilmTaskRecord>;
 
 /**
- * The stage of a print is written here alone. The machine's state follows it, and with that `ext.job`, the pushes, the
- * minimised jobs and the page's controller.
+ * Only this class changes the stage of the print that is shown. The machine's state follows, and with it `ext.job`, the
+ * pushes, the minimised jobs and the controller of the page.
  */
 export class ShownPrint {
   private lastTold = '';
@@ -20,7 +20,7 @@ export class ShownPrint {
     private readonly logger: Logger,
   ) {}
 
-  /** As the printer tells it. What it repeats does not undo what one of its notices has said since. */
+  /** Takes a task from the printer's list. A list that repeats an old state doesn't undo what a notice has said since. */
   take(task: FilmTaskRecord): void {
     const { id, currentStatus = '' } = task;
     const shown = shownPrintOf(this.ext);
@@ -30,14 +30,14 @@ export class ShownPrint {
     this.write(isRepeated ? { ...task, currentStatus: shown.currentStatus } : task);
   }
 
-  /** For the print that is shown; that of any other is in the list. */
+  /** Only for the print that is shown. The state of all others is in the list. */
   setStage(id: string, currentStatus: string): void {
     const shown = shownPrintOf(this.ext);
     this.logger.info('[PV-FLOW] taskStatus', id, shown.currentStatus, '→', currentStatus);
     if (shown.id === id) this.write({ ...shown, id, currentStatus });
   }
 
-  /** Nobody tells what has become of it. */
+  /** For a print of which nobody can tell any more how it went. */
   clear(): void {
     this.setMachineState('IDLE');
     this.ext.updateReactiveData('processingTaskDetail', {});
@@ -52,7 +52,7 @@ export class ShownPrint {
     const { ext } = this;
     const currentStatus = toMachineState(stage);
     const isKnown = ext.deviceInfo.currentStatus === currentStatus;
-    // After a command without an answer it is news that the printer is still at it.
+    // After a command without an answer, even a known state is news: it shows that the printer still works on the print.
     if (isKnown && !ext.job?.isMachineSilent.value) return;
     if (stage === 'CANCEL_PROCESS' && !isKnown && !isKitAtOthers(shownPrintOf(ext).id)) {
       void endKitWorks(ext);

@@ -1,7 +1,7 @@
 import { isSameData, pickFields } from '@/common/plain-data';
 import type { FilmTaskRecord } from './film-task';
 
-/** Tasks that agree in these are the same. */
+/** Two tasks with the same values in these fields count as equal. */
 export const taskDiffFields = [
   'currentPrintPass',
   'estimatedTime',
@@ -20,13 +20,13 @@ export const taskDiffFields = [
 ] as const;
 
 interface TaskDiff<T> {
-  /** New or changed, as the printer tells them. */
+  /** New or changed tasks, as the printer reports them. */
   sourceChangeTasks: T[];
-  /** The printer no longer has them. */
+  /** Tasks that the printer no longer has. */
   removeTasks: { id: string }[];
 }
 
-/** What the printer tells otherwise than the phone remembers. */
+/** The differences between the printer's list and the phone's. */
 export function diffTaskLists<T extends FilmTaskRecord>(
   local: readonly FilmTaskRecord[],
   device: readonly T[],

@@ -19,7 +19,7 @@ export interface PrintTaskFiles extends ProcessTaskFiles {
   optionalIccPath(name: string): string;
 }
 
-/** The host keeps a film printer's tasks by their own ids. */
+/** The host stores the tasks of film printers by the ids that the printers give them. */
 interface PrintTaskManager extends TaskManager {
   createPVCustomTask(): PrintTaskFiles;
   getTaskById(id: string): PrintTaskFiles | undefined;
@@ -29,21 +29,21 @@ interface PrintTaskManager extends TaskManager {
 export const printTasksOf = ({ taskManager }: Pick<FilmPrinter, 'taskManager'>) =>
   taskManager as PrintTaskManager;
 
-/** Writes what the printer wants to know ahead of a task. Its files get their id from the printer's answer. */
+/** Writes the files that the printer wants before it makes a task. They get their id from the printer's answer. */
 export async function prepareTask(ext: FilmPrinter, type: string): Promise<PrintTaskFiles> {
   const task = printTasksOf(ext).createPVCustomTask();
   await ext.processUtils.createWorkDesc(type);
   await ext.processUtils.requireCalibration();
   const thumb = `${ext.commonPath}/${PrintFile.THUMB}`;
   await writeAnew(ext, ext.preTaskPath, async () => {
-    // The file service keeps its failures to itself.
+    // The file service doesn't report failures by itself.
     if (!(await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true)))
       throw new Error('The print could not be packed.');
   });
   return task;
 }
 
-/** The next design replaces the prepared files, so the task gets its own. The printer may ask for them at once. */
+/** Copies the prepared files for the task, as the next design replaces them. The printer may ask for them at once. */
 export async function keepTaskFiles(ext: FilmPrinter, task: PrintTaskFiles): Promise<void> {
   const files = filesOf(ext);
   const { processUtils, commonPath } = ext;
@@ -58,7 +58,7 @@ export async function keepTaskFiles(ext: FilmPrinter, task: PrintTaskFiles): Pro
     [profile && `${commonPath}/${profile}`, task.optionalIccPath(profile)],
   ];
   for (const [source, target] of copies) {
-    // A print does without a picture or a profile that nobody has brought.
+    // Pictures and profiles that don't exist are left out, as a print can do without them.
     if (source && (await files.exists(source))) await copyFile(ext, source, target);
   }
   const params = await files.read2JSON<object>(`${commonPath}/${PrintFile.PARAMS}`);

@@ -6,7 +6,7 @@ import { migrateLegacyTasks } from './legacy-tasks';
 const DATABASE = 'vyx_pv_task_list';
 const STORE = 'task_list';
 
-/** Keeps the tasks of all film printers beyond the page. */
+/** Stores the tasks of all film printers in the database. */
 export class TaskListStore {
   private readonly store = new BrowserStore(STORE, () => this.open());
   private migration?: Promise<boolean>;
@@ -16,14 +16,14 @@ export class TaskListStore {
     private readonly factory?: IDBFactory,
   ) {}
 
-  /** Starts the copy of older tasks, but does not wait for it. */
+  /** Starts copying the tasks of earlier versions, but doesn't wait for that. */
   openDB(): Promise<IDBDatabase> {
     const opening = this.store.open();
     void this.ensureLegacyMigration();
     return opening;
   }
 
-  /** Answers whether the tasks of earlier versions are here, too. */
+  /** Answers whether the tasks of earlier versions have been copied. */
   ensureLegacyMigration(): Promise<boolean> {
     this.migration ??= migrateLegacyTasks(this.databases, () => this.openDB(), this.logger);
     return this.migration;
@@ -35,7 +35,7 @@ export class TaskListStore {
   }
 
   async putTask(record: FilmTaskRecord): Promise<void> {
-    // Pages hand in reactive records, which a database refuses.
+    // Pages pass reactive records, which a database refuses.
     const plain: FilmTaskRecord = JSON.parse(JSON.stringify(record));
     await this.withStore('readwrite', (store) => store.put(plain));
   }
@@ -45,7 +45,7 @@ export class TaskListStore {
     return this.withStore('readonly', (store) => store.getAll());
   }
 
-  /** All at once: earlier versions have left thousands. */
+  /** All in one transaction, as earlier versions have left thousands of tasks. */
   async deleteTask(...ids: string[]): Promise<void> {
     if (ids.length === 0) return;
     await this.withStore('readwrite', (store) => ids.map((id) => store.delete(id)).at(-1)!);

@@ -208,7 +208,7 @@ test('the printer tells what has become of the tasks; those of others are left a
 
   printer.tasks[0]!.currentStatus = 'PRINTING';
   expect(compareTasks(local, printer, ext).head).toBeUndefined();
-  // One that is still listed behind its end would be shown in place of the last one that has ended.
+  // A task that is still listed after its end would be shown instead of the one that has ended last.
   printer.tasks = [listed('late', 'FINISH_PROCESS')];
   expect(compareTasks(local, printer, ext).head).toBeUndefined();
 });

@@ -54,7 +54,7 @@ export function toSnapshotEntry(task: FilmTaskRecord): TaskListSnapshotEntry {
   };
 }
 
-/** How a task was made does not change while it is shown. */
+/** Only fields that may change while a task is shown. */
 const signedFields = [
   'taskId',
   'currentStatus',
@@ -71,7 +71,7 @@ const signedFields = [
   'heatFrame',
 ] as const;
 
-/** Two lists with the same text look the same. */
+/** Lists with the same signature look the same on the screen. */
 export function snapshotSignature({ processing, history }: TaskListSnapshot): string {
   const textOf = (entries: TaskListSnapshotEntry[]) =>
     entries.map((entry) => signedFields.map((field) => entry[field] ?? '').join('|')).join(';');

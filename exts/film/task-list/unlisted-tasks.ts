@@ -5,11 +5,11 @@ import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot } from './film-task';
 import { isBegun, isOfPrinter, type PrinterTasks } from './reconcile';
 
-/** The longest that an order is on its way to the printer. */
+/** After this time, an order can no longer arrive at the printer. */
 const LATE_MS = 60_000;
-/** So long a new print or a start waits for a printer that is slow to tell its queue. */
+/** How long a new print or a start waits for a printer that is slow to send its queue. */
 const LOOK_MS = 2000;
-/** For so long a printer may still tell of a print that it has given up. */
+/** How long a printer may still list a print that it has given up. */
 const LAST_PASS_MS = 10_000;
 const unfinished: readonly unknown[] = [
   'PRINTING',
@@ -20,24 +20,24 @@ const unfinished: readonly unknown[] = [
   'WAIT_START',
 ];
 
-/** Cancelled, or told as failed, while nobody knows whether the printer makes it. */
+/** A print that was cancelled or reported as failed, while it isn't known whether the printer makes it all the same. */
 interface LostPrint {
   id: string;
   isCancelled: boolean;
-  /** Another print was ordered behind it. */
+  /** Another print was ordered after it. */
   isReplaced?: boolean;
   since: number;
 }
 
-/** Tasks of this phone that the printer has, and the phone's list of running ones has not. */
+/** Tasks of this phone that the printer has, but that are missing in the phone's list of running ones. */
 export class UnlistedTasks {
   private creating = 0;
-  /** Who is told of a failure may start the app anew. */
+  /** Stored, because a user who is told of a failure may restart the app. */
   private readonly lost: StoredRecords<LostPrint>;
-  /** By task. */
+  /** Prints that are being withdrawn, by task. */
   private readonly takingBack = new Map<string, Promise<void>>();
 
-  /** Prints that have ended by what is known, and since when the printer tells of them all the same. */
+  /** Prints that have ended here, but that the printer still lists as unfinished, and since when. */
   private goingOn = new Map<string, number>();
 
   constructor(private readonly ext: FilmPrinter) {
@@ -45,8 +45,8 @@ export class UnlistedTasks {
   }
 
   /**
-   * After a new start of the app, the printer tells which of this phone's tasks still run. It may even have some of
-   * which the phone kept no record, or a damaged one: without it they could not be cancelled.
+   * After a restart of the app, the printer tells which of this phone's tasks still run. Some may have no record on the
+   * phone, or a damaged one. They are added, as they could not be cancelled otherwise.
    */
   async takeUp(local: LocalTaskListSnapshot, { tasks }: PrinterTasks): Promise<LocalTaskListSnapshot> {
     const { clientId, deviceInfo, instanceId, processingTaskBridge, processUtils } = this.ext;
@@ -68,10 +68,10 @@ export class UnlistedTasks {
     for (const task of unknown) {
       const { snCode } = deviceInfo;
       const record = { ...task, snCode, extInstanceId: instanceId, isPVTask: true, manualSet: false };
-      // It may have been made since the lists were read.
+      // The task may have been listed since the lists were read.
       const isListed = await processingTaskBridge.getTaskDetail(task.id);
       await processingTaskBridge.addPVTask(record);
-      // The phone may have failed to list the last one that was told as made.
+      // The last task that was reported as made is not a lost one, even if the phone has failed to list it.
       if (!isListed && task.id !== processUtils.folder.printedTask) this.endLost(task);
     }
     if (!isCreating) this.forgetUnmade();
@@ -80,7 +80,7 @@ export class UnlistedTasks {
     return { processingTasks: processingTasks.filter(({ id }) => running.has(id)), historyTasks };
   }
 
-  /** Between two steps a printer may lose sight of a print, and of its cancel with it. */
+  /** Between two steps a printer may not find a print, and then the cancel has no effect. So it is repeated. */
   private cancelAgain(own: readonly FilmTaskRecord[], history: readonly FilmTaskRecord[]): void {
     const { processor } = this.ext;
     const hasFinished = ({ id }: FilmTaskRecord) =>
@@ -92,7 +92,10 @@ export class UnlistedTasks {
     }
   }
 
-  /** Its end was told too early, or the queue has lacked it for a moment: nobody would know that it can still be printed. */
+  /**
+   * A print that counts as ended here, but not at the printer: its end was reported too early, or the queue lacked it for a
+   * moment. Otherwise the user would not know that it may still be printed.
+   */
   private async revive(
     missing: readonly FilmTaskRecord[],
     history: readonly FilmTaskRecord[],
@@ -108,34 +111,40 @@ export class UnlistedTasks {
     }
   }
 
-  /** Of so many it is open whether the printer has them. */
+  /** The number of prints of which it isn't known whether the printer has them. */
   get lostCount(): number {
     return this.lost.all.length;
   }
 
-  /** The printer may make it all the same. */
+  /** Notes a print that the printer may make although it was cancelled or reported as failed. */
   lose(isCancelled: boolean): void {
     this.lost.put({ id: randomKey(8), isCancelled, since: Date.now() });
   }
 
-  /** Belongs ahead of a new order. What has failed before and turns up now would be printed in its place. */
+  /**
+   * To be called before a new order: a print that has failed before, and turns up now, would be printed instead of the new
+   * one.
+   */
   replaceLost(): void {
     for (const lost of this.lost.all) if (!lost.isReplaced) this.lost.put({ ...lost, isReplaced: true });
   }
 
-  /** Once the printer has told its queue: a later print is none of these. */
+  /** Called when the printer has sent its queue: tasks that turn up later are not the lost ones. */
   private forgetUnmade(): void {
     for (const { id, since } of this.lost.all) if (hasPassed(LATE_MS, since)) this.lost.remove(id);
   }
 
-  /** A slow printer makes a print after it was told as failed: that one can be started, unless the user has gone on. */
+  /**
+   * A slow printer may make a print after it was reported as failed. The user can start it then, unless he has ordered
+   * another one since.
+   */
   private endLost(task: FilmTaskRecord): void {
     const { all } = this.lost;
     const hasBegun = isBegun(task);
     const lost = (hasBegun && all.find(({ isCancelled }) => isCancelled)) || all[0];
     if (!lost) return;
     this.lost.remove(lost.id);
-    // Who has started one that had only failed wants it.
+    // If the print was only reported as failed, and somebody has started it, it is wanted.
     if (lost.isCancelled || (lost.isReplaced && !hasBegun)) this.takeBack(task.id);
   }
 
@@ -150,7 +159,7 @@ export class UnlistedTasks {
     return this.takingBack.has(taskId);
   }
 
-  /** Belongs ahead of a new print and of a start: else a lost one would be started in the place of the next. */
+  /** To be called before a new print or a start: otherwise a lost print could be started instead. */
   async clearLost(): Promise<void> {
     const { taskController } = this.ext;
     if (this.lostCount > 0)
@@ -158,7 +167,7 @@ export class UnlistedTasks {
     await Promise.all(this.takingBack.values());
   }
 
-  /** Until the work is done, the printer has a task that is in no list yet. */
+  /** While `work` runs, the printer may have a task that is in no list yet. */
   async whileCreating<T>(work: () => Promise<T>): Promise<T> {
     await this.clearLost();
     this.creating++;

@@ -2,7 +2,10 @@ import { onBeforeUnmount, onMounted, type Ref, watch } from 'vue';
 
 type OnResize = (entries: readonly ResizeObserverEntry[]) => void;
 
-/** Calls back when the element's size changes; `fallback` makes do with the window's where nothing better is. */
+/**
+ * Calls back when the element's size changes. With `fallback`, old browsers without a `ResizeObserver` use the size of the
+ * window.
+ */
 export function observeElementSize(
   element: Readonly<Ref<HTMLElement | undefined>>,
   callback: OnResize,

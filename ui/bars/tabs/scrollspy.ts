@@ -3,7 +3,7 @@ import { listenOn } from '../../foundation/dom-events';
 
 const JUMP_MS = 1000;
 
-/** What scrolls the panels: an element around them, or the page. */
+/** The element that scrolls the panels: one around them, or the page. */
 function scrollerOf(panel: HTMLElement): { scroller: Element; top: number } {
   let element = panel.parentElement;
   while (element && element !== document.body) {
@@ -15,12 +15,12 @@ function scrollerOf(panel: HTMLElement): { scroller: Element; top: number } {
   return { scroller: document.scrollingElement!, top: 0 };
 }
 
-/** Lets the active title follow the panel that is in view. What it returns brings a panel into view. */
+/** Makes the title active whose panel is in view. Returns a function that scrolls to a panel. */
 export function useScrollspy(options: {
   isOn: () => boolean;
-  /** By the tabs' places; none for a tab without a title. */
+  /** In the order of the tabs. Null for a tab without a title. */
   panels: () => (HTMLElement | null)[];
-  /** How far below the scroller's edge the panels disappear under the titles. */
+  /** The distance from the edge of the scroller at which the titles cover the panels. */
   edge: () => number;
   onSpy: (index: number) => void;
 }) {
@@ -36,7 +36,7 @@ export function useScrollspy(options: {
     const edge = top + options.edge() + 1;
     const isAtEnd =
       scroller.scrollTop > 0 && scroller.scrollTop + scroller.clientHeight >= scroller.scrollHeight - 1;
-    // The last panel may be too short to reach the edge.
+    // The last panel may be too short to reach the edge, so it counts at the end of the page.
     const shown = panels.findLastIndex(
       (panel) => panel && (isAtEnd || panel.getBoundingClientRect().top <= edge),
     );
@@ -50,7 +50,7 @@ export function useScrollspy(options: {
     if (!options.isOn() || !panel || index === inView) return;
     inView = index;
     jump.start();
-    // `scrollIntoView` would move the page around the scroller too.
+    // `scrollIntoView` would also scroll the page around the scroller.
     const { scroller, top } = scrollerOf(panel);
     scroller.scrollBy({ top: panel.getBoundingClientRect().top - top - options.edge(), behavior });
   };

@@ -8,12 +8,12 @@ export interface TabsProps {
   type?: 'line' | 'segment';
   size?: 'small' | 'medium';
   color?: string;
-  /** Keeps the titles in view while the page scrolls, `offsetTop` below its edge. */
+  /** The titles stay visible while the page scrolls, at a distance of `offsetTop` from its edge. */
   sticky?: boolean;
   offsetTop?: Numeric;
   /** Titles are as wide as their texts. */
   shrink?: boolean;
-  /** The name of the active tab, or its place. */
+  /** The name or the index of the active tab. */
   active?: Numeric;
   /** In seconds. */
   duration?: Numeric;
@@ -30,7 +30,7 @@ export interface TabsProps {
   lineWidth?: Numeric;
   lineHeight?: Numeric;
   beforeChange?: Interceptor;
-  /** With more titles than this they keep the width of their texts, and the bar scrolls. */
+  /** With more titles than this, the bar scrolls, and the titles are as wide as their texts. */
   swipeThreshold?: Numeric;
   titleActiveColor?: string;
   titleInactiveColor?: string;
@@ -42,7 +42,7 @@ export interface TabsProps {
 
 type TitleRef = (title: Element | ComponentPublicInstance | null) => void;
 
-/** What the tabs give each tab. */
+/** What the tabs provide for each tab. */
 export interface TabsContract {
   props: TabsProps;
   id: string;
@@ -61,13 +61,13 @@ export const TABS: LinkKey<TabsContract> = Symbol('ovd-tabs');
 
 export type TapTab = (tab: ComponentInternalInstance, index: number, event: Event) => void;
 
-/** What each tab gives the tabs. */
+/** What each tab exposes to the tabs. */
 export interface TabExposed {
   id: string;
   renderTitle(onTap: TapTab, onResize?: () => void): VNode | undefined;
   renderMeasureTitle(): VNode | undefined;
 }
 
-/** For what lies in a tab: whether that tab shows, and whether every tab around it does. */
+/** For components inside a tab: whether that tab is active, and whether it and all tabs around it are. */
 export const TAB_STATUS: InjectionKey<{ isActive: Ref<boolean>; isShown: Ref<boolean> }> =
   Symbol('ovd-tab-status');

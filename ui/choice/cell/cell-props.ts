@@ -35,7 +35,7 @@ export const cellProps = {
   size: String,
   isLink: Boolean,
   arrowDirection: String as PropType<'up' | 'down' | 'left' | 'right'>,
-  /** Null leaves it to `isLink`. */
+  /** With null it depends on `isLink`. */
   clickable: { type: Boolean as PropType<boolean | null>, default: true },
   disabled: Boolean,
   required: [Boolean, String],
@@ -44,6 +44,6 @@ export const cellProps = {
   labelClass: anyClass,
   titleStyle: null as unknown as PropType<StyleValue>,
   titleLabelStyleInvert: Boolean,
-  /** Read once, when the cell is created. */
+  /** Only read once, when the cell is created. */
   tooltipsOptions: Object as PropType<Partial<TooltipsOptions>>,
 };

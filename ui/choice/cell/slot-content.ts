@@ -6,12 +6,12 @@ function isVisible({ type, children }: VNode): boolean {
   return type !== Fragment || (children as VNode[]).some(isVisible);
 }
 
-/** Whether a slot renders anything: one whose content is all `v-if`ed away does not. */
+/** Whether a slot renders anything. It doesn't if all of its content is hidden by `v-if`. */
 export function hasContent(slot: Slot | undefined): boolean {
   return Boolean(slot?.().some(isVisible));
 }
 
-/** Whether something stands before the node within its parent. */
+/** Whether there is visible content before the node in its parent. */
 export function hasNodeBefore(node: Node): boolean {
   for (let before = node.previousSibling; before; before = before.previousSibling) {
     if (before instanceof Element || (before instanceof window.Text && before.data.trim())) return true;

@@ -11,6 +11,6 @@ export const checkerProps = {
   size: String as PropType<'tiny' | 'small' | 'medium' | 'large'>,
   multiple: Boolean,
   checkedColor: String,
-  /** Whether the settings of the enclosing group apply. */
+  /** Whether the settings of the group are used. */
   bindGroup: { type: Boolean, default: true },
 };

@@ -20,7 +20,7 @@ export interface ChoiceGroup {
 export const RADIO_GROUP: LinkKey<ChoiceGroup> = Symbol('radio-group');
 export const CHECKBOX_GROUP: LinkKey<ChoiceGroup> = Symbol('checkbox-group');
 
-/** The chosen names where several can be chosen; anything but a list counts as none. */
+/** The chosen names when several can be chosen. A value that isn't a list counts as empty. */
 export function chosenNames(value: unknown): unknown[] {
   return Array.isArray(value) ? [...value] : [];
 }
@@ -30,7 +30,7 @@ export function toggleName(value: unknown, name: unknown): unknown[] {
   return names.includes(name) ? names.filter((other) => other !== name) : [...names, name];
 }
 
-/** Links a group to its choices. `onChange` hears of every change of the value, whoever made it. */
+/** Connects a group with its choices. `onChange` is called for every change of the value, also by the page. */
 export function useChoiceGroup(
   key: LinkKey<ChoiceGroup>,
   group: ChoiceGroup,

@@ -11,14 +11,14 @@ interface ChoiceKind {
   groupKey: LinkKey<ChoiceGroup>;
 }
 
-/** A radio, a checkbox or a radio button: they differ in look, role and the group they belong to. */
+/** Defines a radio, a checkbox or a radio button. They differ in their look, their role and their group. */
 export function defineChoice({ shortName, role, groupKey }: ChoiceKind) {
   const { name, bem } = kitNamespace(shortName);
   return defineComponent({
     name,
     props: {
       ...checkerProps,
-      /** Without a group: a checkbox's flag, or the name that is chosen among radios. */
+      /** Used without a group: whether a checkbox is checked, or the name of the chosen radio. */
       modelValue: null as unknown as PropType<unknown>,
     },
     emits: ['update:modelValue', 'change', 'click'],

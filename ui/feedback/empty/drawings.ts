@@ -8,7 +8,7 @@ const MARKS = {
     '<path d="M48 72a46 46 0 0 1 64 0M59 84a30 30 0 0 1 42 0M70 96a14 14 0 0 1 20 0m-10 11v.1M52 48l56 64"/>',
 };
 
-/** The built-in pictures on a grid of 160; their colours follow the theme. */
+/** The built-in pictures on a grid of 160. Their colours depend on the theme. */
 export const drawings: Record<string, string | undefined> = Object.fromEntries(
   Object.entries(MARKS).map(([name, mark]) => [
     name,

@@ -2,7 +2,7 @@ import type { StepsLook } from './steps-link';
 
 export type StepStatus = 'finish' | 'process' | 'waiting';
 
-/** What the bar may say of its current and of its passed steps, in place of their own status. */
+/** A status that the bar sets for its current step, or for all completed ones. */
 export type GivenStatus = StepStatus | 'error';
 
 interface Progress {
@@ -24,7 +24,7 @@ export function statusOf(
 export interface StepIcon {
   /** The slot that replaces the icon. */
   slot: 'error-icon' | 'active-icon' | 'finish-icon' | 'inactive-icon';
-  /** The icon's name; without one the step's number shows. */
+  /** The name of the icon. Without a name, the number of the step is shown. */
   name?: string;
   modifier?: 'error' | 'process' | 'finish';
   color?: string;
@@ -60,7 +60,7 @@ export function stepIcon({ type, status, error, look }: Step): StepIcon {
   return { slot: 'inactive-icon', name: look.inactiveIcon ?? dot, color: look.inactiveColor };
 }
 
-/** The current step keeps its colours also when it has failed: its icon says so. */
+/** The current step keeps its colours when it has failed. Only its icon shows the error. */
 export function circleStyle({ type, status, error, look }: Step) {
   if (type === 'dot') return undefined;
   if (status === 'process') return { color: look.activeColor, background: look.activeCircleColor };

@@ -1,7 +1,7 @@
 import type { LinkKey } from '../../foundation/relations';
 import type { GivenStatus } from './step-look';
 
-/** Colours and icons of the steps; texts first, then what lies behind them. */
+/** Colours and icons of the steps. The colours of texts come first, then those of backgrounds. */
 export interface StepsLook {
   activeColor?: string;
   inactiveColor?: string;
@@ -19,12 +19,12 @@ export interface StepsLook {
 
 export interface StepsProps extends StepsLook {
   type?: string;
-  /** The place of the current step. */
+  /** The index of the current step. */
   active?: number;
   direction?: 'horizontal' | 'vertical';
-  /** How the current step shows, such as "error" when it has failed. */
+  /** The status of the current step, such as "error" when it has failed. */
   processStatus?: GivenStatus;
-  /** How the steps before it show. */
+  /** The status of the steps before it. */
   finishStatus?: GivenStatus;
 }
 

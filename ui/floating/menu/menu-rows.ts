@@ -15,7 +15,7 @@ export interface MenuRow<T> {
 
 const GROUP = 3;
 
-/** Rows come in groups of three, with lines inside of a group and a gap between two. */
+/** Groups the rows by three, with lines inside a group and a gap between two groups. */
 export function menuRows<T>(options: readonly T[]): MenuRow<T>[] {
   return options.map((option, index) => {
     const isLast = index === options.length - 1;

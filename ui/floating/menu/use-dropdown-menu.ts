@@ -19,9 +19,9 @@ interface DropdownOptions {
   onClose: () => void;
 }
 
-/** The menu of a select or a cascader: opening, closing, its place and the look of its labels. */
+/** Controls the menu of a select or a cascader: opening and closing, its position, and the look of its labels. */
 export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: DropdownOptions) {
-  // The trigger needs them before the menu is first opened.
+  // The trigger needs the styles before the menu is first opened.
   addStyles(styles);
   const isOpen = ref(false);
   const isMultiline = ref(false);
@@ -43,7 +43,7 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
     (row ?? box.querySelector<HTMLElement>(ROW))?.focus({ preventScroll: true });
   }
 
-  /** Takes the menu away without a word; `close` also reports it. */
+  /** Closes the menu without an event. `close` also calls `onClose`. */
   function hide() {
     if (menu.value?.contains(document.activeElement)) trigger.value?.focus({ preventScroll: true });
     isOpen.value = false;
@@ -64,7 +64,7 @@ export function useDropdownMenu({ root, trigger, menu, onOpen, onClose }: Dropdo
   return {
     isOpen,
     isMultiline,
-    // Lifted above the page as a popover, it is neither cut off by a popup nor moved by what moves around it.
+    // As a popover the menu is above the whole page. So a popup around it doesn't cut it off, and transforms don't move it.
     menuProps: { id: menuId, popover: 'manual' },
     menuId,
     triggerId,

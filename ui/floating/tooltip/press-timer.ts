@@ -1,7 +1,7 @@
-/** How long a finger must rest before the tooltip shows, where nothing else is asked for. */
+/** By default, how long a finger has to rest before the tooltip is shown. */
 export const DEFAULT_PRESS_MS = 1000;
 
-/** Calls `onPress` once a finger has rested; `end` takes back what has not come yet. */
+/** Calls `onPress` when a finger has rested for long enough. `end` cancels that. */
 export function pressTimer(onPress: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return {

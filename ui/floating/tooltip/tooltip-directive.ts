@@ -18,7 +18,7 @@ import { DEFAULT_PRESS_MS, pressTimer } from './press-timer';
 import styles from './tooltip.css?inline';
 
 export interface TooltipOptions {
-  /** False at mount means that the element never has a tooltip. */
+  /** If false when the element is mounted, it never gets a tooltip. */
   show?: boolean;
   disabled?: boolean;
   content?: string | Component;
@@ -26,7 +26,7 @@ export interface TooltipOptions {
   size?: 'small' | 'medium';
   offset?: readonly [number, number];
   pressTime?: number;
-  /** Where the bubble is put; the document's body without one. */
+  /** The element that gets the bubble. By default the body of the document. */
   boundary?: 'parent' | HTMLElement;
   onShow?: () => void;
   onHide?: () => void;
@@ -64,7 +64,7 @@ function block(className: string): HTMLElement {
   return element;
 }
 
-/** The bubble of one element: shown while a finger rests on the element. */
+/** The bubble of one element, shown while a finger rests on it. */
 class PressTooltip {
   private readonly bubble = block('');
   private readonly content = block(bem('content'));

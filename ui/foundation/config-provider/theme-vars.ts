@@ -3,7 +3,7 @@ export type ThemeVars = Record<string, string | number>;
 
 type CssVars = Record<string, string>;
 
-/** A step of a scale or palette is a part of its own: `green60` is `green-60`. */
+/** Digits are separate parts of the name: `green60` becomes `green-60`. */
 function kebabCase(key: string): string {
   return key
     .replace(/([A-Z])/g, (letter) => `-${letter.toLowerCase()}`)
@@ -17,7 +17,7 @@ export function themeVarsToCss(vars: ThemeVars): CssVars {
   );
 }
 
-/** Writes the new set onto the document root and takes off what only the previous set held. */
+/** Sets the new variables on the root of the document, and removes those that only the previous set had. */
 export function applyRootThemeVars(next: CssVars, previous: CssVars = {}): void {
   const { style } = document.documentElement;
   for (const [name, value] of Object.entries(next)) style.setProperty(name, value);

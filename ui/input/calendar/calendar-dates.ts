@@ -1,9 +1,9 @@
-/** Dates are compared by calendar day in local time; a missing one compares as false. */
+/** Dates are compared by their day in local time. The result for a missing date is false. */
 type MaybeDate = Date | null | undefined;
 
 const dayNumber = (date: Date) => date.getFullYear() * 10_000 + date.getMonth() * 100 + date.getDate();
 
-/** Unlike the constructor it takes the years before 100 as they are. */
+/** Unlike the constructor, this accepts years before 100 as they are. */
 export function dateOf(year: number, month: number, day = 1): Date {
   const date = new Date(2000, 0, 1);
   date.setFullYear(year, month, day);
@@ -19,7 +19,7 @@ export const isAfter = (a: MaybeDate, b: MaybeDate) => isBefore(b, a);
 export const startOfMonth = (date: Date) => dateOf(date.getFullYear(), date.getMonth());
 export const endOfMonth = (date: Date) => dateOf(date.getFullYear(), date.getMonth() + 1, 0);
 
-/** The day that a key leads to; other keys lead nowhere. */
+/** The day to which a key moves the focus. Undefined for other keys. */
 export function dayByKey(key: string, from: Date, firstDayOfWeek: number): Date | undefined {
   const [year, month, day] = [from.getFullYear(), from.getMonth(), from.getDate()];
   const weekday = (from.getDay() - firstDayOfWeek + 7) % 7;
@@ -49,7 +49,7 @@ export interface DateLimits {
   maxDate?: Date;
 }
 
-/** A test that answers nothing allows the date. */
+/** A date is also allowed if the function answers undefined. */
 export type AllowedDates = (date: Date) => boolean | undefined;
 
 export function isDateDisabled(
@@ -67,7 +67,7 @@ export const datesOf = (value: SelectionValue | undefined): Date[] =>
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** Making a format costs more than using it many times. */
+/** Formats are cached, as creating one is slow. */
 export function formatDate(date: Date, locale: string, options: Intl.DateTimeFormatOptions): string {
   const key = `${locale} ${JSON.stringify(options)}`;
   let format = formats.get(key);

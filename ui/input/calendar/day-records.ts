@@ -21,7 +21,7 @@ export interface CalendarDay {
   isInRange: boolean;
   isDisabled: boolean;
   isFocusable: boolean;
-  /** A day of the month before that fills the first week. */
+  /** A day of the previous month that fills the first week. */
   isPlaceholder: boolean;
   topInfo?: string;
   bottomInfo?: string;
@@ -65,7 +65,7 @@ function selectionOf(date: Date, { value, mode }: MonthContext): typeof UNSELECT
   };
 }
 
-/** "Start" and "End" above the ends of a range, "S/E" where both are one day. */
+/** "Start" and "End" for the ends of a range, or "S/E" if both are the same day. */
 function rangeLabel(date: Date, { value, mode, startText, endText }: MonthContext): string | undefined {
   const [start, end] = datesOf(value);
   if (mode !== 'range' || !start || !end) return undefined;
@@ -90,7 +90,7 @@ function dayRecord(date: Date, isPlaceholder: boolean, context: MonthContext): C
   };
 }
 
-/** How many days of the month before stand in the first week. */
+/** How many days of the previous month are in the first week. */
 export function leadingDays(monthDate: Date, firstDayOfWeek: number): number {
   return (dateOf(monthDate.getFullYear(), monthDate.getMonth()).getDay() - firstDayOfWeek + 7) % 7;
 }

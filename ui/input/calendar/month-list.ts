@@ -1,7 +1,7 @@
 import { type DateLimits, dateOf } from './calendar-dates';
 import { leadingDays } from './day-records';
 
-/* Pixels with 16 to the rem. */
+/* In pixels, for a root font of 16 pixels. */
 const TITLE_HEIGHT = 40;
 const WEEK_HEIGHT = 44;
 const WEEK_GAP = 7;
@@ -22,7 +22,7 @@ const daysInMonth = (month: number) =>
 
 export interface MonthList {
   count: number;
-  /** Where each month begins, and at last where the list ends. */
+  /** The positions of all months, and at the end that of the end of the list. */
   offsets: Float64Array;
   monthAt(index: number): Date;
   /** -1 for a month that is not in the list. */

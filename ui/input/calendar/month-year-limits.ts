@@ -10,7 +10,7 @@ export function isMonthDisabled(year: number, month: number, { minDate, maxDate 
   );
 }
 
-/** A year without any month to choose can't be chosen either. */
+/** A year is disabled if all of its months are. */
 export function isYearDisabled(year: number, limits: DateLimits): boolean {
   return Array.from({ length: 12 }, (_, month) => month).every((month) =>
     isMonthDisabled(year, month, limits),

@@ -2,7 +2,7 @@ import { datesOf, isSameDay, type SelectionMode, type SelectionValue } from './c
 
 const ascending = (dates: Date[]) => dates.sort((a, b) => a.getTime() - b.getTime());
 
-/** What a tap on a day makes of the value, and whether the choice is complete with it. */
+/** The new value after a tap on a day, and whether the choice is complete. */
 export function selectDay(
   day: Date,
   { value, mode }: { value: SelectionValue; mode: SelectionMode },

@@ -3,13 +3,13 @@ import { rootScale } from './virtual-rows';
 
 export const ROW_HEIGHT = 52;
 
-/** A wheel of rows that snap to its middle. Measures are in pixels with 16 to the rem. */
+/** A wheel whose rows snap to its middle. Lengths are in pixels for a root font of 16 pixels. */
 export function useSnapWheel(
   wheel: Readonly<Ref<HTMLElement | undefined>>,
-  /** What lies before the first row. */
+  /** The height of the space before the first row. */
   room: () => number,
 ) {
-  /** Snapping would fight with a scroll that the page has begun, the very first one included. */
+  /** Off while the page scrolls the wheel, also for the first time, as snapping would interfere. */
   const isSnapping = ref(false);
   const halfHeight = () => (wheel.value?.clientHeight ?? 0) / rootScale() / 2;
 
@@ -20,7 +20,7 @@ export function useSnapWheel(
       isSnapping.value = false;
       wheel.value?.scrollTo({ top: Math.max(0, target) * rootScale(), behavior });
     },
-    /** The row below the wheel's centre. */
+    /** The row in the middle of the wheel. */
     centreIndex(): number {
       const top = (wheel.value?.scrollTop ?? 0) / rootScale();
       return Math.round((top + halfHeight() - room() - ROW_HEIGHT / 2) / ROW_HEIGHT);

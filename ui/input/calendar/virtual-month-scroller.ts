@@ -5,18 +5,18 @@ import { useVirtualRows } from './virtual-rows';
 
 const OVERSCAN = 3;
 
-/** The scrolling list of months; only those near the visible part are built. */
+/** The scrolling list of months. Only those near the visible part are rendered. */
 export function virtualMonthScroller(
   body: Readonly<Ref<HTMLElement | undefined>>,
   options: {
     initialDate: () => Date;
     firstDayOfWeek: () => number;
     limits: () => DateLimits;
-    /** Hears which month is at the top, at once and whenever it changes. */
+    /** Called with the month at the top, at once and whenever it changes. */
     onMonthShow: (month: Date) => void;
   },
 ) {
-  /** The list stays in place when the initial date follows the user's choice. */
+  /** Read only once: the list must not move when the initial date follows the user's choice. */
   const origin = options.initialDate();
   const months = computed(() =>
     monthList(origin, { ...options.limits(), firstDayOfWeek: options.firstDayOfWeek() }),

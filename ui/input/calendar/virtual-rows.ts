@@ -8,21 +8,21 @@ export interface VirtualRow {
   size: number;
 }
 
-/** Pixels on this page for one pixel of the layout, which counts 16 to the rem. */
+/** The factor from layout pixels, for a root font of 16 pixels, to those of this page. */
 export function rootScale(): number {
   return Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / 16 || 1;
 }
 
 /**
- * The rows in view of a container whose rows have known places, in pixels with 16 to the rem. `offsetOf` tells
- * where a row begins, and for the count where the last one ends.
+ * The visible rows of a container whose rows have known positions, in pixels for a root font of 16 pixels. `offsetOf` is the
+ * start of a row, or for an index equal to the count the end of the last one.
  */
 export function useVirtualRows(options: {
   container: Readonly<Ref<HTMLElement | undefined>>;
   count: () => number;
   offsetOf: (index: number) => number;
   overscan: number;
-  /** What lies before the first row. */
+  /** The height of the space before the first row. */
   room?: () => number;
   initialOffset?: number;
 }) {
@@ -34,7 +34,7 @@ export function useVirtualRows(options: {
   function read(): void {
     const element = container.value;
     height.value = (element?.clientHeight ?? 0) / rootScale();
-    // A hidden container has lost its place.
+    // A hidden container has lost its scroll position.
     if (height.value > 0) offset.value = element!.scrollTop / rootScale();
   }
   listenOn('scroll', read, { target: container, passive: true });
@@ -50,7 +50,7 @@ export function useVirtualRows(options: {
   }
 
   const range = computed(() => ({
-    // Scrolled to a row, the page may stand a fraction of a pixel before it.
+    // After scrolling to a row, the position may be a fraction of a pixel before it.
     startIndex: rowAt(offset.value - room() + 1),
     endIndex: rowAt(offset.value - room() + height.value),
   }));
@@ -70,7 +70,7 @@ export function useVirtualRows(options: {
     container.value?.scrollTo({ top: target * rootScale(), behavior });
   }
 
-  /** Where it was before it was hidden, and before larger letters moved everything. */
+  /** Restores the position after the container was hidden, or when the size of the root font has changed. */
   let formerScale = 0;
   useResizeObserver(container, () => {
     const former = offset.value;

@@ -6,12 +6,12 @@ export type InputNumberValue = Numeric | Numeric[] | null | undefined;
 interface Options {
   min?: number;
   max?: number;
-  /** With it the number becomes a text of exactly that many decimals. */
+  /** If set, the result is a text with exactly this number of decimals. */
   precision?: number;
   allowEmpty?: boolean;
 }
 
-/** A number within its bounds; of a pair both, in ascending order. */
+/** Limits a number. For a pair, both are limited and sorted in ascending order. */
 export function normaliseNumber(value: InputNumberValue, options: Options): InputNumberValue {
   const { precision, allowEmpty = true } = options;
   const format = (item: Numeric) => {

@@ -4,7 +4,7 @@ type ReadValue = () => unknown;
 
 const FIELD: InjectionKey<{ read?: ReadValue }> = Symbol('field');
 
-/** Called by a control, so that the field it stands in knows its value. */
+/** Called by a control, so that the field around it can read its value. */
 export function useFieldValue(read: ReadValue): void {
   const field = inject(FIELD, null);
   if (!field || field.read) return;
@@ -14,7 +14,7 @@ export function useFieldValue(read: ReadValue): void {
   });
 }
 
-/** Called by the field; the answer is the value of the control inside, else the field's own. */
+/** Called by the field. The result reads the value of the control inside, or the field's own if there is none. */
 export function provideField(ownValue: ReadValue): ReadValue {
   const field: { read?: ReadValue } = {};
   provide(FIELD, field);

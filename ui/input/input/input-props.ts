@@ -1,7 +1,7 @@
 import type { PropType } from 'vue';
 import type { Numeric } from '../../foundation/units';
 
-/** Not set, an enclosing form can decide. */
+/** If not set, the form around it may decide. */
 const flag = { type: Boolean as PropType<boolean | null>, default: null };
 
 export const inputSharedProps = {

@@ -7,7 +7,7 @@ export interface KeyConfig {
 }
 
 export interface LayoutOptions {
-  /** "custom" has room for extra keys. */
+  /** With "custom" there is room for extra keys. */
   theme: string;
   extraKey: string | readonly string[];
   digits: readonly string[];
@@ -24,7 +24,7 @@ export function shuffled<T>(items: readonly T[], random = Math.random): T[] {
   return result;
 }
 
-/** The keys beside the sidebar, in rows of three. */
+/** The keys beside the sidebar. Each row has three. */
 export function keyLayout({ theme, extraKey, digits }: LayoutOptions): KeyConfig[] {
   const keys: KeyConfig[] = digits.map((text) => ({ text }));
   if (theme !== 'custom') return [...keys, { text: '0' }];
@@ -38,7 +38,7 @@ export function keyLayout({ theme, extraKey, digits }: LayoutOptions): KeyConfig
   return first.text === '.' ? [...keys, wideZero, first] : [...keys, first, wideZero];
 }
 
-/** The text after a key: the sign goes to the front, a point needs a number before it. */
+/** The text after a key was pressed. The sign is put in front, and a point is only allowed after a number. */
 export function typeKey(text: string, key: string): string {
   if (key === '-') return text.startsWith('-') ? text : `-${text}`;
   if (key === '.') return /^-?\d+$/.test(text) ? `${text}.` : text;

@@ -6,7 +6,7 @@ export interface PickerOption {
   disabled?: boolean;
 }
 
-/** The enabled row closest to `index`, looking first where the finger was going. */
+/** The enabled row that is nearest to `index`. The direction in which the finger was moving comes first. */
 export function nearestEnabled(options: readonly PickerOption[], index: number, direction = 1): number {
   const start = Math.max(0, Math.min(index, options.length - 1));
   for (let distance = 0; distance < options.length; distance++) {
@@ -17,12 +17,12 @@ export function nearestEnabled(options: readonly PickerOption[], index: number, 
   return start;
 }
 
-/** A single column may be given without a list around it. */
+/** A single column may be given without a surrounding list. */
 export function toColumns(columns: readonly PickerOption[] | readonly PickerOption[][]): PickerOption[][] {
   return Array.isArray(columns[0]) ? (columns as PickerOption[][]) : [columns as PickerOption[]];
 }
 
-/** The selected row of each column; the first one where the value is not offered. */
+/** The selected row of each column. The first row if the value isn't among the options. */
 export function selectedRows(
   columns: readonly PickerOption[][],
   values: readonly (Numeric | undefined)[],

@@ -20,14 +20,14 @@ function mountSlider(props: Record<string, unknown>) {
         isPrimary: pointerId === 1,
       }),
     );
-  // Made-up pointers can't be captured.
+  // The browser doesn't capture artificial pointers.
   track.setPointerCapture = () => {};
   return { ...page, change, point };
 }
 
 test('a slider follows the first finger in steps and reports the end', async () => {
   const { state, change, point, unmount } = mountSlider({ modelValue: 0, step: 5 });
-  // Its end gets lost.
+  // The end of this press gets lost.
   point('pointerdown', 0, 3);
   point('pointerdown', 0);
   point('pointermove', 52);

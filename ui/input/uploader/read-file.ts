@@ -14,7 +14,7 @@ function readContent(file: File, resultType: ResultType): Promise<string | Array
   });
 }
 
-/** The item for a picked file; a file that can't be read has no content. */
+/** The item for a picked file. If the file can't be read, the item has no content. */
 export async function itemOfFile(file: File, resultType: ResultType): Promise<UploaderItem> {
   const content = await readContent(file, resultType).catch((error) => {
     console.warn('[uploader] the file could not be read', error);

@@ -2,14 +2,14 @@ import type { Interceptor } from '../../foundation/interceptor';
 import type { Numeric } from '../../foundation/units';
 import type { MediaFile } from '../../media/media-file/media-file';
 
-/** One length, or width and height. */
+/** One length for both sides, or width and height. */
 export type PreviewSize = Numeric | Numeric[];
 
-/** One tile. The page owns the list: it uploads the files and writes `status` and `message`. */
+/** One tile. The page owns the list: it uploads the files and sets `status` and `message`. */
 export interface UploaderItem extends MediaFile {
   status?: '' | 'uploading' | 'failed' | 'done';
   message?: string;
-  /** The page is asked for a thumbnail until `thumbnailStatus` says something. */
+  /** Asks the page for a thumbnail, until `thumbnailStatus` is set. */
   needThumbnail?: boolean;
   thumbnailStatus?: string;
   showInPreview?: boolean;

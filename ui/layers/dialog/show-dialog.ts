@@ -6,8 +6,8 @@ import type { DialogAction, DialogOptions } from './dialog-props';
 export const Dialog = loadLater('ovd-dialog', () => import('./Dialog.vue'));
 
 /**
- * Asks the user. Fulfilled on "confirm"; every other way out (another button, the close icon, the overlay,
- * navigation, the signal) rejects with its name, so callers catch.
+ * Asks the user. Resolves when he confirms. All other ways to close the dialog (another button, the close icon, the overlay,
+ * navigation, the signal) reject with their name, so callers have to catch.
  */
 export function showDialog({
   signal,
@@ -25,7 +25,7 @@ export function showDialog({
           if (action === 'confirm') resolve(action);
           else reject(action);
         },
-        // Without an action there is no callback: the dialog was closed from outside.
+        // If the dialog is closed from outside, there is no action, and the callback isn't called.
         'onUpdate:show': (show: boolean) => show || queueMicrotask(() => reject('close')),
       },
       { appContext: kitContext() },

@@ -37,7 +37,7 @@ notificationManager.subscribe(() => {
   if (host && notificationManager.getNotifications().length === 0) unmountNotificationHost();
 });
 
-/** Shows a card at the top of the page. Its `close` takes it away at once. */
+/** Shows a card at the top of the page. `close` removes it at once. */
 export function openNotification(options: NotificationOptions): NotificationHandle {
   mountNotificationHost();
   return notificationManager.add(options);

@@ -4,7 +4,7 @@ export interface NotificationOptions {
   content?: string;
   btnText?: string;
   onBtnClick?: () => void;
-  /** Called after the card has closed itself: by a swipe, its button or a custom tap. */
+  /** Called when the card was closed by a swipe, its button or a custom tap. */
   onClose?: () => void;
   icon?: string;
   iconSize?: string | number;
@@ -19,7 +19,7 @@ export interface NotificationOptions {
 
 export interface NotificationRecord extends NotificationOptions {
   id: string;
-  /** In the pile, or moved into the expanded list. */
+  /** Whether the card is in the pile or in the expanded list. */
   state: 'stacked' | 'masked';
   timer: ReturnType<typeof setTimeout> | null;
 }
@@ -31,7 +31,7 @@ export interface NotificationHandle {
 
 let opened = 0;
 
-/** The notifications of the page. One timer for all: when it ends, the whole pile goes. */
+/** The notifications of the page. They share one timer, and when it ends, all of them are removed. */
 export class NotificationManager {
   private notifications: NotificationRecord[] = [];
   private listeners: (() => void)[] = [];
@@ -84,7 +84,7 @@ export class NotificationManager {
     this.removeWhere(() => true);
   }
 
-  /** Applies from the next timer on. */
+  /** Used from the next timer on. */
   setDuration(ms: number): void {
     this.duration = ms;
   }
@@ -119,7 +119,7 @@ export class NotificationManager {
   private removeWhere(leaves: (record: NotificationRecord) => boolean): void {
     for (const record of this.notifications.filter(leaves)) this.clearTimer(record);
     this.notifications = this.notifications.filter((record) => !leaves(record));
-    // The last card that is answered takes the list's dark ground with it.
+    // The dark background disappears with the last card of the expanded list.
     this.maskVisible &&= this.notifications.some((record) => record.state === 'masked');
     this.emit();
   }

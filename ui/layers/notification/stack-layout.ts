@@ -5,7 +5,7 @@ const MIN_SCALE_Y = 0.3;
 const ENTERING_TOP = -200;
 const TOP_Z_INDEX = 110000;
 
-/** More cards than these are hidden behind the pile. */
+/** If there are more cards, the others are hidden behind the pile. */
 export const MAX_VISIBLE = 3;
 
 export interface CardState {
@@ -19,8 +19,8 @@ export interface CardState {
 type Heights = ReadonlyMap<string, number>;
 
 /**
- * Places the visible cards, oldest first: the newest stands at the base, each older one is squeezed so that
- * its lower edge shows a gap below the newer card.
+ * Positions of the visible cards, which are given oldest first. The newest one is at the base. Each older one is scaled so
+ * that its lower edge can be seen below the newer card.
  */
 export function calcStackTopsAndScales(ids: string[], heights: Heights, baseTop: number) {
   const places: { id: string; top: number; scaleY: number }[] = [];
@@ -44,7 +44,10 @@ interface EnterPhase {
   previousTops: ReadonlyMap<string, number>;
 }
 
-/** The state of each visible card. In the enter phase the new card waits above the screen, the others at their old places. */
+/**
+ * The state of each visible card. In the enter phase, the new card is above the screen, and the others are at their old
+ * positions.
+ */
 export function getAnimStates(
   ids: string[],
   heights: Heights,

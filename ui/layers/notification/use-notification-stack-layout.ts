@@ -2,7 +2,7 @@ import { nextTick, type Ref, shallowRef, watch } from 'vue';
 import type { NotificationRecord } from './notification-manager';
 import { type CardState, calcStackTopsAndScales, getAnimStates } from './stack-layout';
 
-/** Keeps the place of every visible card while cards come, go and change their height. */
+/** Updates the positions of the visible cards when cards are added or removed, or change their height. */
 export function useNotificationStackLayout(visible: Readonly<Ref<NotificationRecord[]>>, baseTop: number) {
   const notificationHeights = new Map<string, number>();
   const entering = new Set<string>();
@@ -26,7 +26,7 @@ export function useNotificationStackLayout(visible: Readonly<Ref<NotificationRec
       for (const id of arrived) entering.add(id);
       states.value = getAnimStates(ids, notificationHeights, baseTop, { entering, previousTops });
       requestAnimationFrame(() => {
-        // Makes the browser take in the places the cards start from; otherwise nothing moves.
+        // Forces a layout with the start positions. Without it there would be no transition.
         document.body.getBoundingClientRect();
         for (const id of arrived) entering.delete(id);
         settle();

@@ -2,7 +2,7 @@ import type { ExtractPropTypes, PropType, StyleValue, TeleportProps } from 'vue'
 import type { Interceptor } from '../../foundation/interceptor';
 import { numericProp } from '../../foundation/units';
 
-/** What a popup has in common with the dialogs, sheets and keyboards that are built on it. */
+/** The properties that a popup shares with the dialogs, sheets and keyboards that use it. */
 export const popupSharedProps = {
   show: Boolean,
   zIndex: numericProp,
@@ -18,13 +18,13 @@ export const popupSharedProps = {
   lazyRender: { type: Boolean, default: true },
   closeOnClickOverlay: { type: Boolean, default: true },
   closeOnPopstate: Boolean,
-  /** Asked before the popup closes itself; an answer of false keeps it open. */
+  /** Called before the popup closes itself. With the answer false it stays open. */
   beforeClose: Function as PropType<Interceptor>,
 } as const;
 
 type PopupSharedProps = ExtractPropTypes<typeof popupSharedProps>;
 
-/** The popup's part of a component's own properties, to be bound to the popup it is built on. */
+/** The properties of a component that belong to its popup. */
 export function pickPopupProps(props: PopupSharedProps): Partial<PopupSharedProps> {
   const names = Object.keys(popupSharedProps) as (keyof PopupSharedProps)[];
   return Object.fromEntries(names.map((name) => [name, props[name]]));

@@ -2,10 +2,10 @@ import type { TooltipOptions } from '../../floating/tooltip/tooltip-directive';
 
 export interface ShareOption {
   name: string;
-  /** An icon's name, or the address of an image. */
+  /** The name of an icon, or the address of an image. */
   icon?: string;
   className?: string;
-  /** Only drawn so: a tap is still reported. */
+  /** Only changes the look: a tap is still reported. */
   disabled?: boolean;
   tooltipOptions?: TooltipOptions;
 }

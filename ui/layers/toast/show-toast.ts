@@ -14,7 +14,9 @@ function ensureContainer(): void {
 
 const isOptions = (value: unknown): value is ToastOptions => typeof value === 'object' && value !== null;
 
-/** Shows a short message. The returned toast can be closed, and its `message` and `icon` changed, while open. */
+/**
+ * Shows a short message. While it is open, the returned toast can be closed, and its `message` and `icon` can be changed.
+ */
 export function showToast(options: ToastOptions | string | number = {}): ToastHandle {
   if (typeof document === 'undefined') return noToast();
   ensureContainer();

@@ -65,7 +65,7 @@ test('what is important and comes while the page is covered is there when the us
 
   addToast({ message: 'old', duration: 20_000 });
   cover(true);
-  // The phone slept: the page hears that it is seen again ahead of all timers.
+  // The phone was asleep: the page becomes visible again before any timer runs.
   vi.setSystemTime(Date.now() + 3_600_000);
   cover(false);
   expect(messages()).toEqual([]);

@@ -4,19 +4,19 @@ import { createClickLock } from '../../foundation/click-lock';
 
 export interface ToastOptions {
   message?: string | number;
-  /** An icon's name, or "loading", "success", "error", "warning", "info". */
+  /** The name of an icon, or "loading", "success", "error", "warning", "info". */
   icon?: string;
   renderType?: 'plain-text' | 'text' | 'html';
   size?: 'small' | 'large';
   iconSize?: number | string;
   iconPrefix?: string;
   loadingType?: 'spinner' | 'circular';
-  /** In milliseconds; 0 keeps the toast until it is closed. */
+  /** In milliseconds. With 0 the toast stays until it is closed. */
   duration?: number;
   position?: string;
   wordBreak?: 'break-word' | 'break-all' | 'normal';
   className?: unknown;
-  /** Keeps taps from the page while the toast is open. */
+  /** The page takes no taps while the toast is open. */
   forbidClick?: boolean;
   /** At most one toast with this id is open. */
   uniqueId?: string;
@@ -71,21 +71,21 @@ export function closeToast(): void {
   for (const toast of [...openToasts]) toast.close();
 }
 
-/** When off, a new toast closes the open ones first. */
+/** If not allowed, a new toast first closes the open ones. */
 export function allowMultipleToast(allow = true): void {
   allowsMultiple = allow;
 }
 
-/** Whoever shows one for so long wants it read. */
+/** Toasts with such a long duration have to be read by the user. */
 const IMPORTANT_MS = 20_000;
-/** One that nobody has seen for so long is no news any more. */
+/** After this time, a toast that nobody has seen is no longer of interest. */
 const UNSEEN_MS = 600_000;
 
 const isImportant = ({ forbidClick, duration = 0 }: ToastOptions) => !forbidClick && duration >= IMPORTANT_MS;
 
 /**
- * A phone call or another app may cover the page, or the phone lies in a pocket: what is important stays until somebody is
- * back. The result ends the wait.
+ * Closes the toast after its duration. Important ones stay while nobody can see the page, as during a phone call, behind
+ * another app or with the phone in a pocket. The result cancels this.
  */
 function closeLater(toast: ToastRecord, duration: number): () => void {
   const { close } = toast;
@@ -110,7 +110,7 @@ export function addToast(options: ToastOptions): ToastHandle {
   const { uniqueId } = options;
   if (uniqueId && openToasts.some((toast) => toast.uniqueId === uniqueId)) return noToast();
   if (!allowsMultiple) closeToast();
-  // What is said again while nobody looks must not pile up over the page.
+  // If the same message comes again while nobody can see the page, it replaces the former one.
   const isSaidAgain = (toast: ToastRecord) => isImportant(toast) && toast.message === options.message;
   if (globalThis.document?.hidden && isImportant(options)) openToasts.find(isSaidAgain)?.close();
 

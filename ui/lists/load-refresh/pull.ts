@@ -3,11 +3,11 @@ import type { Numeric } from '../../foundation/units';
 
 export type PullStatus = '' | 'pulling' | 'loosing' | 'loading' | 'success';
 
-/** Lengths count in pixels of a page whose root font has this size. */
+/** Lengths are in pixels for a root font of this size. */
 const DESIGN_FONT_SIZE = 16;
 const DEFAULT_HEIGHT = 8.5;
 
-/** A text in another unit than rem serves the stylesheet alone. */
+/** Only rem can be converted. Other units are only used by the stylesheet. */
 function inRem(height: Numeric): number {
   if (typeof height === 'number') return height / DESIGN_FONT_SIZE;
   return height.endsWith('rem') ? Number.parseFloat(height) : DEFAULT_HEIGHT;
@@ -22,7 +22,7 @@ export function heightStyle(height: Numeric): { height: string } | undefined {
   return { height: typeof height === 'number' ? `${inRem(height)}rem` : height };
 }
 
-/** The list follows the finger more and more slowly. */
+/** The farther the finger moves, the more slowly the list follows. */
 export function damp(distance: number, reference: number): number {
   const beyond = Math.max(0, distance - reference);
   return Math.round(distance - beyond / 2 - Math.max(0, beyond - reference) / 4);

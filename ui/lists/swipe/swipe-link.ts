@@ -2,25 +2,25 @@ import type { LinkKey } from '../../foundation/relations';
 import type { Numeric } from '../../foundation/units';
 
 export interface SwipeProps {
-  /** Milliseconds from one item to the next; 0 waits for the user. */
+  /** The time between two items in milliseconds. With 0 only the user changes them. */
   autoplay?: Numeric;
   vertical?: boolean;
   loop?: boolean;
   lazyRender?: boolean;
-  /** Milliseconds of the way to another item. */
+  /** The duration of the movement to another item, in milliseconds. */
   duration?: Numeric;
   initialSwipe?: Numeric;
   showIndicators?: boolean;
   indicatorColor?: string;
-  /** False leaves the changing to the page. */
+  /** If false, only the page changes the item. */
   touchable?: boolean;
   width?: Numeric;
   height?: Numeric;
-  /** The room between items that have a fixed width (vertical: height). */
+  /** The gap between items with a fixed width, or a fixed height if `vertical`. */
   itemGap?: Numeric;
 }
 
-/** What an item knows of its container. */
+/** What an item gets from its container. */
 export interface SwipeContract {
   props: SwipeProps;
   /** An item's length along the axis, once it is known. */
@@ -31,7 +31,7 @@ export interface SwipeContract {
   readonly activeIndicator: number;
   readonly activeBusyItemIndex: number;
   readonly isTransitionEnabled: boolean;
-  /** An item that is busy, playing a video for example, holds up the autoplay. */
+  /** The autoplay waits while an item is busy, for example playing a video. */
   reportItemBusy(index: number): void;
   reportItemReady(index: number, isLeaving: boolean): void;
 }

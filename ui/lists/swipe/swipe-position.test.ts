@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { nearestPosition, roundsOf, stepAfter } from './swipe-position';
 
 test('in an endless row the next item is never far', () => {
-  // From the last of three to the first: one on, not two back.
+  // From the last item of three to the first one it is one step forward, not two back.
   expect(nearestPosition(0, { from: 2, count: 3 })).toBe(3);
   expect(nearestPosition(2, { from: 3, count: 3 })).toBe(2);
-  // Half-way from the last to the first item the first one stands behind the last.
+  // Half-way from the last item to the first one, the first one is placed after the last.
   expect([0, 1, 2].map((index) => roundsOf(index, { inView: 2.5, count: 3 }))).toEqual([1, 1, 0]);
 });
 

@@ -1,8 +1,8 @@
 export const modulo = (value: number, count: number) => (count > 0 ? ((value % count) + count) % count : 0);
 
 /**
- * In an endless row a position counts on beyond the last item, and every item stands where it comes nearest
- * to what is in view. Gives the whole rounds by which the item is moved.
+ * In an endless row, positions continue after the last item. Every item is placed where it is nearest to the visible part.
+ * Answers by how many whole rounds the item has to be moved.
  */
 export function roundsOf(index: number, { inView, count }: { inView: number; count: number }): number {
   return Math.round((inView - index) / count);
@@ -14,7 +14,7 @@ export function nearestPosition(index: number, { from, count }: { from: number; 
 }
 
 interface Release {
-  /** How far the finger went, and along which stretch an item lies. */
+  /** The distance that the finger has moved, and the length of an item. */
   distance: number;
   size: number;
   ms: number;
@@ -23,7 +23,7 @@ interface Release {
 const FLICK_SPEED = 0.25;
 const MIN_FLICK = 10;
 
-/** -1, 0 or 1: a released item goes on when it was flicked or moved by half of itself. */
+/** -1, 0 or 1: goes to the next item after a quick swipe, or if the item was moved by more than half of its length. */
 export function stepAfter({ distance, size, ms }: Release): number {
   const length = Math.abs(distance);
   const isFlick = length > MIN_FLICK && length / Math.max(ms, 1) > FLICK_SPEED;

@@ -1,4 +1,4 @@
-/** Runs a function at most once per frame, with the arguments of the latest call. */
+/** Runs a function at most once per frame, with the arguments of the last call. */
 export function frameThrottle<A extends unknown[]>(run: (...args: A) => void) {
   let frame = 0;
   let latest: A | undefined;

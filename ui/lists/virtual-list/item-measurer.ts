@@ -1,10 +1,13 @@
 export type Direction = 'vertical' | 'horizontal';
 
-/** Measures the rendered items; `onSize` hears their lengths along the list's axis. */
+/** Measures the rendered items. `onSize` gets their lengths along the axis of the list. */
 export function itemMeasurer(direction: () => Direction, onSize: (index: number, size: number) => void) {
   const isHorizontal = () => direction() === 'horizontal';
   let items = new Set<HTMLElement>();
-  /** What the page last reported: it costs no layout, and no animated scale of a layer around distorts it. */
+  /**
+   * The sizes that the observer has last reported. They need no extra layout, and aren't changed by a scaling transition
+   * around the list.
+   */
   const reported = new WeakMap<Element, number>();
 
   const observer =
@@ -26,7 +29,7 @@ export function itemMeasurer(direction: () => Direction, onSize: (index: number,
 
   return {
     measureItem,
-    /** Follows exactly these elements from now on. */
+    /** From now on, exactly these elements are measured. */
     setItems(elements: Iterable<HTMLElement>): void {
       const next = new Set(elements);
       for (const element of items) if (!next.has(element)) observer?.unobserve(element);

@@ -5,9 +5,8 @@ export interface ItemPosition {
 }
 
 /**
- * Sizes and offsets of all items, of which few are ever measured: what is kept is how much those differ from
- * the estimate, summed in a binary indexed tree. So neither a measured size nor the search for an offset costs
- * more in a long list than a handful of steps.
+ * Sizes and offsets of all items, of which only a few are ever measured. Stores how much these differ from the estimate, in
+ * a binary indexed tree. So even in a long list, setting a size and searching for an offset only take a few steps.
  */
 export class ItemSizeCache {
   totalCount = 0;
@@ -58,7 +57,7 @@ export class ItemSizeCache {
     });
   }
 
-  /** The first item that begins at the offset or after it, else the last one. */
+  /** The first item that begins at or after the offset. If there is none, the last item. */
   findIndex(offset: number): number {
     let before = 0;
     let sum = 0;
@@ -82,7 +81,7 @@ export class ItemSizeCache {
     return this.totalCount;
   }
 
-  /** Sums the offsets anew from the sizes. */
+  /** Computes all offsets again from the sizes. */
   recalculate(): void {
     this.differences.fill(0);
     for (const [index, size] of this.measured) this.add(index, size - this.estimatedSize);

@@ -10,7 +10,7 @@ interface SavedPosition {
 const SAVE_DELAY_MS = 300;
 const RESTORE_GUARD_MS = 1000;
 
-/** A storage that is full or forbidden costs the saved position, nothing else. */
+/** If the storage is full or blocked, only the saved position is lost. */
 function tryStorage<T>(use: (storage: Storage) => T): T | undefined {
   try {
     return use(sessionStorage);
@@ -20,7 +20,7 @@ function tryStorage<T>(use: (storage: Storage) => T): T | undefined {
   }
 }
 
-/** Saves where the list stands for as long as the page's session lasts. */
+/** Saves the scroll position of the list for the session of the page. */
 export function scrollPositionKeeper(options: {
   isKept: () => boolean;
   scrollKey: string;
@@ -54,7 +54,7 @@ export function scrollPositionKeeper(options: {
       saving.stop();
       if (options.isKept()) save();
     },
-    /** True when there was a position to return to. */
+    /** Answers whether there was a saved position. */
     restoreScrollPosition(position = savedPosition.value ?? read()): boolean {
       if (!options.isKept() || !position) return false;
       restoring.start();

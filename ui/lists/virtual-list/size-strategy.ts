@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue';
 import { ItemSizeCache } from './item-size-cache';
 
-/** First and last item to render, and where the rendered block begins and ends. */
+/** The first and the last item to render, and the start and the end of the rendered block. */
 export interface VisibleRange {
   start: number;
   end: number;
@@ -13,14 +13,14 @@ export const EMPTY_RANGE: VisibleRange = { start: 0, end: 0, offsetStart: 0, off
 
 export interface SizeSource {
   count: () => number;
-  /** A number is the size of every item; with anything else the items are measured. */
+  /** A number is the size of every item. Otherwise the items are measured. */
   itemHeight: () => unknown;
   estimate: () => number;
-  /** Hears of it when measured sizes are forgotten. */
+  /** Called when all measured sizes are reset. */
   onReset?: (former: ItemSizeCache, fresh: ItemSizeCache) => void;
 }
 
-/** Where the items lie. What is read from it in an effect follows every measured size. */
+/** The positions of the items. They are reactive, so effects follow every new size. */
 export function sizeStrategy({ count, itemHeight, estimate, onReset }: SizeSource) {
   const fixedSize = computed(() => {
     const height = itemHeight();

@@ -35,7 +35,7 @@ test('an item that is scrolled to stands at the top, whatever lies before it', a
   list.value.scrollToIndex(500, { smooth: false });
   await vi.waitFor(() => expect(Math.abs(topOf(500))).toBeLessThan(2));
   expect(page.container.querySelectorAll('[data-index]').length).toBeLessThan(30);
-  // Items that are measured only now must not push the others away.
+  // Items that are measured only now must not move the visible ones.
   container().dispatchEvent(new WheelEvent('wheel'));
   container().scrollTop -= 150;
   await new Promise((resolve) => setTimeout(resolve, 300));

@@ -8,7 +8,7 @@ import { EMPTY_RANGE, sizeStrategy, type VisibleRange } from './size-strategy';
 export interface ScrollToIndexOptions {
   align?: 'start' | 'center' | 'end' | 'auto';
   smooth?: boolean;
-  /** Pixels beyond the item's place. */
+  /** The distance from the item's start, in pixels. */
   offset?: number;
 }
 
@@ -25,7 +25,7 @@ function getItemKey(item: unknown, index: number): PropertyKey {
   return ((item as { id?: PropertyKey } | null)?.id ?? index) as PropertyKey;
 }
 
-/** The scrolling of a list: which items are in view, and the ways to scroll to others. */
+/** The scroll state of a list: which items are visible, and the functions to scroll to others. */
 export function virtualScrollState<T>(options: {
   container: Readonly<Ref<HTMLElement | undefined>>;
   items: () => readonly T[];
@@ -42,7 +42,7 @@ export function virtualScrollState<T>(options: {
 
   const scrollOffset = ref(0);
   const clientSize = ref(0);
-  /** What lies before the first item and scrolls with the list. */
+  /** The height of the content before the first item that scrolls with the list. */
   const headerSize = ref(0);
   const isScrolling = ref(false);
   const strategy = sizeStrategy({
@@ -91,7 +91,7 @@ export function virtualScrollState<T>(options: {
 
   const maxOffset = () => Math.max(0, headerSize.value + strategy.getTotalSize - clientSize.value);
 
-  /** How the container scrolled before a smooth way began. */
+  /** The container's scroll behaviour before a smooth scroll was started. */
   let formerBehavior: string | undefined;
   const smoothWay = useTimeoutFn(endSmoothWay, SMOOTH_SCROLL_MS, { immediate: false });
   function endSmoothWay(): void {
@@ -139,7 +139,10 @@ export function virtualScrollState<T>(options: {
     return Math.max(0, Math.min(aligned + offset, maxOffset()));
   }
 
-  /** Items on the way are measured only while they pass, so the first aim may miss. */
+  /**
+   * The target of a scroll. Items are only measured when they are reached, so the first position may be wrong and is
+   * corrected.
+   */
   const aim = shallowRef<{ index: number; options: ScrollToIndexOptions }>();
 
   function approachAim(): void {
@@ -157,10 +160,10 @@ export function virtualScrollState<T>(options: {
     scrollToOffset(target, to.smooth ?? true);
   }
 
-  /** Where the container stood before the items above it moved, and by how much they did. */
+  /** The position of the container before the items above have changed their size, and the sum of these changes. */
   let shift: { from: number; by: number } | undefined;
 
-  /** Items before the view have become longer or shorter: what the user looks at stays where it is. */
+  /** When items above the visible part change their size, the visible items stay in place. */
   function shiftView(by: number): void {
     const element = container.value;
     if (!element || by === 0 || smoothWay.isPending.value) return;
@@ -183,7 +186,7 @@ export function virtualScrollState<T>(options: {
     if (strategy.updateItemSize(index, size) && isAbove) shiftView(size - former);
   }
 
-  /** With a new count every size is the estimate again. */
+  /** With a new number of items, all sizes are estimates again. */
   function onReset(former: ItemSizeCache, fresh: ItemSizeCache): void {
     const listOffset = scrollOffset.value - headerSize.value;
     if (listOffset <= 0) return;
@@ -219,7 +222,7 @@ export function virtualScrollState<T>(options: {
       if (count() > 0) aim.value = { index: 0, options: { offset: -headerSize.value } };
     },
     scrollToBottom: (smooth = true) => scrollToIndex(count() - 1, { align: 'end', smooth }),
-    /** Finger, wheel or keyboard take over from a way that is still going on. */
+    /** The user scrolls, so a running scroll to an item ends. */
     interrupt(): void {
       aim.value = undefined;
     },

@@ -1,9 +1,9 @@
 const BLANK_IMAGE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
 
-/** What one lazily loaded element carries as `_lazy`. */
+/** The state of a lazily loaded element, stored as `_lazy`. */
 export interface LazyState {
   src: string;
-  /** "background-image" in place of the element's `src`. */
+  /** "background-image" to set that instead of `src`. */
   arg?: string;
   state: 'pending' | 'success' | 'error';
   currentAttempt: number;
@@ -18,10 +18,10 @@ export interface LazyOptions {
   events: string[];
   loading: string;
   error: string;
-  /** How often an address is fetched before it counts as broken. */
+  /** How often an address is tried before it counts as broken. */
   attempt: number;
   throttleWait: number;
-  /** May change the record of an element before it is loaded. */
+  /** May change the state of an element before it is loaded. */
   filter?: (state: LazyState) => void;
 }
 

@@ -11,7 +11,7 @@ const queue = new Set<LazyElement>();
 let isPassDue = false;
 let isListening = false;
 
-/** Notices what scrolls or resizes nothing: an element whose page or tab is shown again. */
+/** Notices when an element's page or tab is shown again, as that causes no scroll or resize event. */
 let appearance: IntersectionObserver | undefined;
 
 function isVisible(element: HTMLElement): boolean {
@@ -29,7 +29,7 @@ function throttledPass(): void {
   }, lazyOptions.throttleWait);
 }
 
-/** In the capture phase the window hears the scrolling of every container. */
+/** In the capture phase, the window gets the scroll events of every container. */
 function listen(wanted: boolean): void {
   if (wanted === isListening) return;
   isListening = wanted;
@@ -83,7 +83,7 @@ function startAttempt(element: LazyElement, lazy: LazyState): void {
 
   const image = new Image();
   lazy.preloadImage = image;
-  // The element may have left the page or got another address meanwhile.
+  // The element may have been removed, or have a new address by now.
   const isCurrent = () => queue.has(element) && element._lazy === lazy;
   image.onload = () => {
     lazy.attemptLock = false;
@@ -127,7 +127,7 @@ export function removeFromQueue(element: LazyElement): void {
   if (queue.size === 0) listen(false);
 }
 
-/** Looks again whether an element that still waits has come into view. */
+/** Checks again whether a waiting element is visible. */
 export function checkInQueue(element: LazyElement): void {
   void visibilityPass(element);
 }

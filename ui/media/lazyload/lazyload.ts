@@ -2,7 +2,7 @@ import type { App, Directive } from 'vue';
 import type { LazyOptions } from './lazy-options';
 import { addToQueue, checkInQueue, type LazyElement, lazyOptions, removeFromQueue } from './lazy-queue';
 
-/** `x-lazy`: loads the address when the element comes into view. */
+/** `x-lazy`: loads the address when the element becomes visible. */
 export const vLazy: Directive<LazyElement, string> = {
   mounted: (element, { value, arg }) => addToQueue(element, value, arg),
   updated(element, { value, oldValue, arg }) {
@@ -12,7 +12,7 @@ export const vLazy: Directive<LazyElement, string> = {
   unmounted: removeFromQueue,
 };
 
-/** Installed by the host with the kit-wide defaults of lazy loading. */
+/** The host installs this with the default settings of lazy loading. */
 export const Lazyload = {
   install(app: App, options: Partial<LazyOptions> = {}): void {
     Object.assign(lazyOptions, options, { filter: options.filter });

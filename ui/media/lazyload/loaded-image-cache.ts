@@ -1,4 +1,4 @@
-/** The addresses loaded last; they show again without a placeholder. */
+/** The addresses that were loaded last. They are shown again without a placeholder. */
 export class LoadedImageCache {
   private readonly addresses = new Set<string>();
 

@@ -1,4 +1,4 @@
-/** A file that is shown: picked on this phone, or known by its address. */
+/** A file to show: picked on this phone, or known by its address. */
 export interface MediaFile {
   file?: File;
   objectUrl?: string;
@@ -21,7 +21,7 @@ function kindOfType(type: string): MediaKind {
   return type.startsWith('image/') ? 'image' : type.startsWith('video/') ? 'video' : 'file';
 }
 
-/** Where the file's content can be loaded from. */
+/** The address from which the content can be loaded. */
 export function sourceOf({ objectUrl, content, url }: MediaFile): string | undefined {
   return objectUrl || (typeof content === 'string' ? content : undefined) || url;
 }

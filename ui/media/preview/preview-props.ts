@@ -15,7 +15,7 @@ export const previewProps = {
   swipeDuration: { type: numericProp, default: 300 },
   showIndicators: Boolean,
   showIndex: { type: Boolean, default: true },
-  /** Says how large the picture is while it is zoomed. */
+  /** Shows the scale while the picture is being zoomed. */
   showScale: Boolean,
   maxZoom: { type: Number, default: 4 },
   minZoom: { type: Number, default: 1 },

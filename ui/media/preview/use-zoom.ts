@@ -10,10 +10,10 @@ const pointOf = ({ clientX, clientY }: Touch): Point => ({ x: clientX, y: client
 const middleOf = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
-/** A picture follows two fingers in size and one finger in place, but no further than its edges. */
+/** Two fingers zoom the picture, and one finger moves it, but not beyond its edges. */
 export function useZoom(options: {
   area: Readonly<Ref<HTMLElement | undefined>>;
-  /** The picture's size before any zoom. */
+  /** The size of the picture without zoom. */
   content: () => { width: number; height: number };
   range: () => { min: number; max: number };
   isDisabled: () => boolean;
@@ -24,7 +24,7 @@ export function useZoom(options: {
   const isMoving = ref(false);
   let start: { view: typeof view; middle: Point; distance: number; fingers: number } | undefined;
 
-  /** How far the picture can move before its edge comes into view. */
+  /** How far the picture can be moved until its edge is visible. */
   function reach(scale = view.scale): Point {
     const area = options.area.value;
     const { width, height } = options.content();
@@ -44,7 +44,7 @@ export function useZoom(options: {
     if (hasChanged) options.onScale(view.scale);
   }
 
-  /** Scales so that the point of the picture below `at` stays there. */
+  /** Zooms so that the point of the picture at `at` stays in place. */
   function zoomAt(scale: number, at: Point, from = { ...view }, to = at): void {
     const box = options.area.value!.getBoundingClientRect();
     const centre = { x: box.left + box.width / 2, y: box.top + box.height / 2 };
@@ -69,7 +69,7 @@ export function useZoom(options: {
     if (second) options.onZooming(true);
   }
 
-  /** A finger that pushes the picture beyond its edge wants the next page. */
+  /** If the finger moves the picture beyond its edge, the user wants the next page. */
   function leavesPage(moved: Point): boolean {
     const limit = reach().x;
     const isSideways = Math.abs(moved.x) > Math.abs(moved.y);

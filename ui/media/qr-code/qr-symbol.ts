@@ -10,12 +10,12 @@ interface Module {
 }
 
 export interface QrSymbol {
-  /** Modules on each side. */
+  /** The number of modules on each side. */
   count: number;
   dark: readonly Module[];
 }
 
-/** Throws when the text does not fit into a symbol of that level. */
+/** Throws if the text is too long for a symbol of that level. */
 export function qrSymbol(text: string, level: string): QrSymbol {
   if (!LEVELS.includes(level)) throw new RangeError(`Unknown error correction level "${level}"`);
   const { size, data } = encode(text, { ecc: level as ErrorCorrectionLevel, border: 0, boostEcc: false });
@@ -25,13 +25,13 @@ export function qrSymbol(text: string, level: string): QrSymbol {
   return { count: size, dark };
 }
 
-/** The dark modules as the path of a drawing with sides of `size`. */
+/** The dark modules as an SVG path for a square with sides of `size`. */
 export function symbolPath({ count, dark }: QrSymbol, size: number): string {
   const side = size / count;
   return dark.map(({ column, row }) => `M${column * side},${row * side}h${side}v${side}h-${side}z`).join('');
 }
 
-/** Neighbours share their edge pixels, or thin lines would show between them. */
+/** Neighbours overlap at their edges, as otherwise thin lines would be visible between them. */
 export function drawSymbol(
   context: CanvasRenderingContext2D,
   { count, dark }: QrSymbol,

@@ -2,11 +2,11 @@ import type { Axis } from './axis';
 
 const EDGE_ZONE = 50;
 
-/** Scrolls the container for as long as the pointer rests near the edge where it begins or ends. */
+/** Scrolls the container while the pointer is near its start or its end. */
 export function edgeScroller(options: {
   axis: () => Axis;
   container: () => HTMLElement | undefined;
-  /** Along the axis. */
+  /** The position of the pointer along the axis. */
   pointer: () => number;
   speed: () => number;
   /** Called after every step. */

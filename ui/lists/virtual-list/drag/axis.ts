@@ -1,4 +1,4 @@
-/** What a drag reads and moves along the list. */
+/** The names of the properties that a drag reads and changes, by the direction of the list. */
 export const axes = {
   vertical: {
     start: 'top',

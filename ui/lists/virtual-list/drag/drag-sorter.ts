@@ -7,7 +7,7 @@ import { type DragOptions, dropIndexAt, idleDrag, type RenderedRange, slideOf } 
 import { type FloatingCopy, liftCopy } from './floating-copy';
 
 const LONG_PRESS_MS = 350;
-/** A finger that moves further before the long press ends wants something else. */
+/** If the finger moves farther before the long press is complete, no drag begins. */
 const PRESS_TOLERANCE = 20;
 const SLIDE_MS = 250;
 const SLIDE_MS_WHILE_SCROLLING = 200;
@@ -27,9 +27,8 @@ interface Point {
 }
 
 /**
- * Lets the user drag an item to another place. It only shows and reports the move: the page moves the item.
- * Neighbours make way through `itemStyle`, so an item that is rendered while the list scrolls is in its place
- * at once.
+ * Lets the user drag an item to another position. This only shows and reports the move, and the page has to move the item.
+ * The neighbours make room by `itemStyle`, so items that are rendered while the list scrolls are in the right place at once.
  */
 export function dragSorter(options: {
   draggable: () => boolean;
@@ -38,7 +37,7 @@ export function dragSorter(options: {
   container: Readonly<Ref<HTMLElement | undefined>>;
   count: () => number;
   range: () => RenderedRange;
-  /** Where the first item begins in the container. */
+  /** The position of the first item in the container. */
   listStart: () => number;
   getItemOffset: (index: number) => number;
   getItemSize: (index: number) => number;
@@ -72,7 +71,7 @@ export function dragSorter(options: {
     if (isRendered(state.dropIndex)) emit('drag-move', state.dragIndex, state.dropIndex);
   }
 
-  /** The item that may be dragged by what was pressed. */
+  /** The item that can be dragged by the element that was pressed. */
   function draggableItem(target: EventTarget | null): HTMLElement | undefined {
     const { disabled, handle } = options.dragOptions();
     if (!(target instanceof Element) || !options.draggable() || disabled) return undefined;
@@ -145,7 +144,7 @@ export function dragSorter(options: {
     }
   }
 
-  /** A touch belongs to the element where it began, and is heard only there once the list has dropped that. */
+  /** Listens on the element where the touch began: when the list has removed it, the events only arrive there. */
   function followTouch(target: EventTarget): void {
     const listeners = { touchmove: onTouchMove, touchend: release, touchcancel: release };
     const entries = Object.entries(listeners) as [string, (event: Event) => void][];
@@ -184,7 +183,7 @@ export function dragSorter(options: {
   listenOn<MouseEvent>('mousemove', (event) => state.dragging && follow(event), { target: document });
   listenOn('mouseup', (event) => state.dragging && release(event), { target: document });
 
-  // With another number of items the indices mean other items.
+  // If the number of items changes, the indices are no longer valid.
   watch([options.draggable, container, options.count], cleanUp);
   onScopeDispose(cleanUp);
 

@@ -1,13 +1,13 @@
 export interface DragOptions {
-  /** No drag starts. */
+  /** Items can't be dragged. */
   disabled?: boolean;
-  /** A drag starts only inside an element that this selector matches. */
+  /** A selector. Items can only be dragged by elements that match it. */
   handle?: string;
-  /** Milliseconds of the neighbours' way. */
+  /** The duration of the neighbours' movement, in milliseconds. */
   animation?: number;
-  /** How far beyond an item's centre the pointer has to be before the place moves over it. */
+  /** How far the pointer has to move past the centre of an item to take its place. */
   swapThreshold?: number;
-  /** Pixels per frame; from the dragged item's height without it. */
+  /** In pixels per frame. By default it depends on the height of the dragged item. */
   autoScrollSpeed?: number;
 }
 
@@ -20,7 +20,7 @@ export function idleDrag() {
     startY: 0,
     currentX: 0,
     currentY: 0,
-    /** Its length along the list. */
+    /** The length of the dragged item along the list. */
     dragItemHeight: 0,
   };
 }
@@ -32,7 +32,7 @@ export interface RenderedRange {
   end: number;
 }
 
-/** How far an item makes way for the dragged one. */
+/** The distance by which an item makes room for the dragged one. */
 export function slideOf(
   index: number,
   { dragging, dragIndex, dropIndex, dragItemHeight }: DragState,
@@ -43,7 +43,7 @@ export function slideOf(
   return 0;
 }
 
-/** The item whose place the dragged one would take with the pointer at `place`, counted from the list's start. */
+/** The index that the dragged item would get. `place` is the position of the pointer from the start of the list. */
 export function dropIndexAt(
   place: number,
   from: number,

@@ -14,12 +14,14 @@ function block(element: string, modifiers?: Modifiers): HTMLElement {
 }
 
 export interface FloatingCopy {
-  /** Moves the copy by `distance` from where it was lifted, and the mark of where it would land with it. */
+  /** Moves the copy by `distance` from its start, together with the mark for the new position. */
   moveTo(distance: number): void;
   remove(): void;
 }
 
-/** A copy of the item that follows the pointer. It lies beside the list, which may drop the item while it scrolls. */
+/**
+ * A copy of the item that follows the pointer. It isn't part of the list, as the list may remove the item while it scrolls.
+ */
 export function liftCopy(item: HTMLElement, axis: Axis): FloatingCopy {
   const box = item.getBoundingClientRect();
   const { top, left, width, height } = box;

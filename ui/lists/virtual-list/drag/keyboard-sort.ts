@@ -2,7 +2,7 @@ import { nextTick, type Ref } from 'vue';
 import { listenOn } from '../../../foundation/dom-events';
 import type { Axis } from './axis';
 
-/** Alt with an arrow key moves the item that holds the focus by one place, as a drag would. */
+/** Alt and an arrow key move the focused item by one place, like a drag. */
 export function useKeyboardSort(options: {
   axis: () => Axis;
   container: Readonly<Ref<HTMLElement | undefined>>;
@@ -21,7 +21,7 @@ export function useKeyboardSort(options: {
     if (to < 0 || to >= options.count()) return;
     options.move(index, to);
     await nextTick();
-    // An element that was moved in the page has lost the focus.
+    // An element loses the focus when it is moved in the page.
     focused.focus({ preventScroll: true });
   }
   listenOn('keydown', (event: KeyboardEvent) => void onKeydown(event), { target: options.container });
