@@ -3,7 +3,7 @@ import type { SizeBench } from './measure';
 
 const CANVASES = 20;
 
-/** What destroyed canvases leave behind: a page opens one editor after the other. */
+/** Measures what destroyed canvases leave in memory, as a page opens one editor after the other. */
 async function weighLeftovers(): Promise<number> {
   const { page, close } = await openBlankPage();
   const tools = await page.context().newCDPSession(page);
@@ -17,7 +17,7 @@ async function weighLeftovers(): Promise<number> {
       '/bench/canvas-lives.ts',
       count,
     ] as const);
-  // What the first ones bring is there to stay: code, tables, pools.
+  // The first canvases load code, tables and pools that stay in memory, so they don't count.
   await openAndDestroy(10);
   const before = await readMemory();
   await openAndDestroy(CANVASES);

@@ -48,7 +48,10 @@ async function wholeCanvas(texts: string[]): Promise<{ frames: Frames; canvas: K
 interface ViewCase {
   shapes: number;
   isZoomed: boolean;
-  /** What of a frame the scripts may take, in per cent: the rest is for the graphics card and the page around the canvas. */
+  /**
+   * The share of a frame that the scripts may take, in per cent: the rest is for the graphics card and the page around the
+   * canvas.
+   */
   share: number;
 }
 

@@ -27,7 +27,7 @@ async function listFiles() {
 
 export const bench: SizeBench = {
   title: 'scripts, styles and fonts that the first page needs, gzip',
-  // One font takes 48 of it.
+  // A single font takes 48 kB of this.
   limit: 200,
   async weigh() {
     execFileSync('node', ['scripts/build.mjs']);

@@ -5,7 +5,7 @@ import type { Bench } from './measure';
 
 const FRAMES = 10_000;
 const PAYLOAD = 4096;
-/** Cuts through frames, as a connection does. */
+/** The size of the received pieces. Like those of a real connection, they don't end where a frame ends. */
 const PIECE = 64 * 1024;
 
 const payload = Uint8Array.from({ length: PAYLOAD }, (_, at) => at * 7);

@@ -27,7 +27,7 @@ export async function openBlankPage(): Promise<{ page: Page; close(): Promise<vo
   };
 }
 
-/** What the page's own thread has worked so far. */
+/** Counts how long the page's own thread has worked so far. */
 async function countWork(page: Page): Promise<Clock> {
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable', { timeDomain: 'threadTicks' });

@@ -19,7 +19,7 @@ if (files.length === 0) {
   process.exitCode = 1;
 }
 
-// One line per case: what the measured code has to say does not belong here.
+// Prints one line per case, without the logs of the measured code.
 const print = console.log;
 for (const level of ['log', 'info', 'time', 'timeEnd'] as const) console[level] = () => {};
 

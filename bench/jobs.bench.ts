@@ -5,7 +5,7 @@ import type { Bench } from './measure';
 
 const ELEMENTS = 2000;
 
-/** One job takes a few milliseconds, which the machine's other work would outweigh. */
+/** A single job only takes a few milliseconds, which other work on the computer would distort. */
 const JOBS = 10;
 
 /** With settings of its own, each becomes an element of the job. */

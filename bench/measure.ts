@@ -1,8 +1,8 @@
-/** The two ways of doing the same work: bare, and through the system. */
+/** The same work done in two ways: with bare code, and by this system. */
 export interface Contest {
   baseline(): unknown;
   subject(): unknown;
-  /** Makes anew, before each time, what the subject can be done with only once. */
+  /** Prepares again, before each run of the subject, what a run uses up. */
   renew?(): unknown;
   /** Ends what the contest has started. */
   end?(): unknown;
@@ -15,11 +15,11 @@ export type Clock = () => number | Promise<number>;
 export interface Bench {
   /** Both ways in words: "10,000 native calls against bare WebSocket echoes". */
   title: string;
-  /** How many times as long as the baseline the subject may take: in the middle between what it shows and twice that. */
+  /** How many times as long as the baseline the subject may take: halfway between its usual ratio and twice that. */
   limit: number;
-  /** Fewer for what takes seconds. */
+  /** How often both are measured. Slow cases need fewer rounds. */
   rounds?: number;
-  /** For what waits for others, whose work the processor's time leaves out. */
+  /** For cases that wait for other processes, as the processor's time leaves their work out. */
   clock?: Clock;
   prepare(): Contest | Promise<Contest>;
 }
@@ -29,22 +29,22 @@ export interface SizeBench {
   title: string;
   /** In kB. */
   limit: number;
-  /** What counts, in bytes by name. */
+  /** The measured sizes in bytes, by name. */
   weigh(): Promise<Record<string, number>>;
 }
 
 export interface Result {
   title: string;
   limit: number;
-  /** How many times as long the subject took: machines and their load differ, ratios hardly. */
+  /** How many times as long as the baseline the subject took. Times differ between computers, their ratio hardly does. */
   ratio: number;
 }
 
 const ROUNDS = 7;
-/** Other work on the computer only ever adds time: who is over the limit may try this many times as long. */
+/** Other work on the computer can only make a case slower. A case over its limit gets up to this many times its rounds. */
 const PATIENCE = 3;
 
-/** The `clock` counts the processor's time, which passes only while it works for us; the subject is done `times` times. */
+/** `processorTime` only counts while the processor works for this case. A round runs the subject `times` times. */
 export async function measure(
   { title, limit, rounds = ROUNDS, clock, prepare }: Bench,
   { processorTime, times }: { processorTime: Clock; times: number },
@@ -58,7 +58,7 @@ export async function measure(
   };
   const best = { baseline: Number.POSITIVE_INFINITY, subject: Number.POSITIVE_INFINITY };
   const ratio = () => best.subject / best.baseline;
-  // In turns, so that both see the same load; the fastest round is the one that nothing else disturbed.
+  // The two take turns, so that both see the same load. The fastest round counts, as nothing else disturbed it.
   for (let round = 0; round < rounds || (ratio() > limit && round < PATIENCE * rounds); round++) {
     best.baseline = Math.min(best.baseline, await time(baseline));
     let ms = 0;

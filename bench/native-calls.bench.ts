@@ -10,7 +10,7 @@ import { startPhone } from '@/sim/phone';
 import type { Bench } from './measure';
 
 const CALLS = 10_000;
-/** As many as a busy page has under way. */
+/** How many calls a busy page has running at the same time. */
 const AT_ONCE = 100;
 const ADDRESS = '127.0.78.1';
 

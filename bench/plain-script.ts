@@ -1,4 +1,4 @@
-/** On an idle desktop computer. */
+/** How often an idle desktop computer does `work` in a millisecond. */
 const TURNS_PER_MS = 6;
 
 function work(): void {
@@ -9,8 +9,8 @@ function work(): void {
 }
 
 /**
- * What to measure against when nothing else does the same work: script that takes so many milliseconds on an idle
- * computer, and longer wherever everything does.
+ * A baseline for cases that nothing else can be compared with: a script that takes `ms` milliseconds on an idle computer,
+ * and longer on a slow or busy one.
  */
 export const plainScript = (ms: number) => () => {
   for (let turn = 0; turn < ms * TURNS_PER_MS; turn++) work();

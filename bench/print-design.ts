@@ -5,7 +5,7 @@ const WORLD = { width: 300, height: 400 };
 /** Room for bars on both sides of the content. */
 const BAR = 20;
 
-/** A canvas with a design as large as its world. A small picture of it was made: all code is there. */
+/** Prepares a canvas with a design as large as its world. It is printed once in small, so that all code is loaded. */
 export async function preparePrint(): Promise<() => Promise<void>> {
   const canvas = new KCanvas({
     appConfig: { view: document.createElement('canvas'), width: 300, height: 400 },
@@ -26,7 +26,7 @@ export async function preparePrint(): Promise<() => Promise<void>> {
   let result: unknown;
   return async () => {
     result = await print(300 / 25.4);
-    // Whoever prints holds the picture.
+    // The app also keeps the picture in memory while it prints.
     void result;
   };
 }

@@ -42,15 +42,21 @@ function smoothPath(points: Point[]): string {
 }
 
 const colorOf = (index: number) => COLORS[index % COLORS.length]!;
-/** As a rule a laser draws lines; every fourth hundred is filled. */
+/** Lasers mostly draw lines, so only every fourth hundred of shapes is filled. */
 const isFilled = (index: number) => Math.floor(index / 100) % 4 === 3;
 
-/** Both sides draw curves to a fiftieth of a millimetre: by itself Pixi would be half a millimetre off. */
+/**
+ * Makes Pixi draw curves as accurately as the canvas, to a fiftieth of a millimetre. By default it would be half a
+ * millimetre off.
+ */
 export function createRenderer(): Promise<Renderer> {
   return autoDetectRenderer({ width: 400, height: 400, preference: 'webgl', bezierSmoothness: 0.98 });
 }
 
-/** Where the processor does a graphics card's work, its backlog would count as script time of whoever comes next. */
+/**
+ * Without a graphics card the processor does the drawing, and drawing that is still to be done would count as script time of
+ * the next case.
+ */
 export function skipDrawing(renderer: Renderer): void {
   const { gl } = renderer as WebGLRenderer;
   const nothing = () => {};
@@ -63,7 +69,7 @@ export function skipDrawing(renderer: Renderer): void {
   });
 }
 
-/** What a page would write that only draws the paths. */
+/** The paths as a page would draw them that does nothing else. */
 export function bareShapes(texts: string[]): Container {
   const world = new Container({ isRenderGroup: true });
   for (const [index, text] of texts.entries()) {
@@ -76,7 +82,7 @@ export function bareShapes(texts: string[]): Container {
   return world;
 }
 
-/** The same as records, as a project holds them. */
+/** The same shapes as a project stores them. */
 export function shapeRecords(texts: string[]) {
   return texts.map((dPath, index) => {
     const layerColor = `#${colorOf(index).toString(16).padStart(6, '0')}`;

@@ -16,7 +16,7 @@ import type { UploadRoads } from './upload-page';
 
 const ADDRESS = '127.0.78.3';
 const CABLE_ADDRESS = '127.0.78.4';
-/** As large as the machine's. */
+/** The machine asks for a file in pieces of the same size. */
 const WINDOW_SIZE = 1024 * 1024;
 
 declare global {

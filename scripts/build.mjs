@@ -5,7 +5,7 @@ import { installPackages } from './install.mjs';
 import { collectLicences } from './licences.mjs';
 
 installPackages();
-// The tests, which build this too, have another one: the host would take the extensions in as their sources.
+// The tests run this build, too, with another NODE_ENV: with that, the host would include the extensions' sources.
 process.env.NODE_ENV = 'production';
 const { build } = await import('vite');
 
@@ -23,7 +23,8 @@ const modes = [
 
 const started = performance.now();
 await rm(folder, { recursive: true, force: true });
-// Each mode writes into a folder of its own, and `host` beside them: no build waits for another, or clears its way.
+// Each mode writes into its own folder, and `host` beside them, so that the builds can run side by side without deleting
+// each other's files.
 const intoFolder = {
   name: 'into-folder',
   config: ({ build }) => ({

@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** The one without a window comes first: a page costs it a fraction of the time. */
+/** The browser without a window comes first, as it opens pages much faster. */
 const NAMES = [
   'chromium-headless-shell',
   'chromium',

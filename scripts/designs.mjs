@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
- * Has the simulated machines make random designs, and compares the results with the drawings: "npm run designs -- 1000"
+ * Lets the simulated machines make random designs, and compares the results with the drawings: "npm run designs -- 1000"
  * tries a thousand, "npm run designs -- 1 902" the one with the number 902.
  */
 const [count = '1000', first = '1'] = process.argv.slice(2);

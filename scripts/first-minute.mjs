@@ -4,7 +4,7 @@ import { register } from 'tsx/esm/api';
 import { createServer } from 'vite';
 import { findChromium } from './chromium.mjs';
 
-// Makes README's picture of the first minute anew, by doing what the picture shows: npm run picture
+// Takes README's picture of the first minute again, by doing what the picture shows: npm run picture
 const PICTURE = 'docs/first-minute.png';
 const PHONE = { width: 390, height: 844 };
 
@@ -17,7 +17,7 @@ await startStandIns({ phoneAddress: address });
 const server = await createServer({
   server: { port: 0, hmr: false, watch: null },
   logLevel: 'error',
-  // A running `npm start` keeps its own.
+  // Another cache than that of `npm start`, which may be running.
   cacheDir: 'node_modules/.vite/picture',
 });
 await server.listen();
@@ -41,7 +41,7 @@ async function showChinese(page) {
   const styles = weights.map((weight) => font.replaceAll('weight: 400', `weight: ${weight}`)).join('');
   await page.evaluate(async (content) => {
     const style = Object.assign(document.createElement('style'), { textContent: content });
-    // Of two fonts that have a letter the later one shows it.
+    // If two fonts have a letter, the browser takes the one that is defined later: the app's own.
     document.head.prepend(style);
     await new Promise(requestAnimationFrame);
     await document.fonts.ready;

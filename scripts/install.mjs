@@ -34,9 +34,9 @@ export function installChromium() {
   }
   console.log('Installing Chromium ...');
   process.env.DEBIAN_FRONTEND = 'noninteractive';
-  // It fails for any source that can not be reached, also for one that chromium does not come from.
+  // May fail: it does so for any source that can't be reached, even if Chromium doesn't come from there.
   spawnSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'inherit', 'inherit'] });
-  // Right after its start a system may be busy with packages of its own.
+  // Right after its start, a system may still be installing packages itself.
   const install = ['install', '-qq', '-y', '-o', 'DPkg::Lock::Timeout=120'];
   run('apt-get', [...install, 'chromium-headless-shell'], failure);
 }

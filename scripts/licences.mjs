@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** The icon font is drawn from it, ahead of the build. */
+/** The icon font is made from this package before the build, which therefore doesn't see it. */
 const DRAWN_FROM = join('node_modules', '@phosphor-icons', 'core');
-/** They come as one file that also holds what they depend on. */
+/** These packages consist of one file that also contains the packages on which they depend. */
 const BUNDLES = [join('node_modules', 'mqtt')];
 const PACKAGE = /^.*node_modules[/\\](?:@[^/\\]+[/\\])?[^/\\]+/;
 const LICENCE = /^(licen[cs]e|copying|notice)/i;

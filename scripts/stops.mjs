@@ -4,13 +4,14 @@ import { parseArgs } from 'node:util';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
- * Has users stop all that a machine can do, at each request that the app sends for it and at each call to the phone, and
- * tells what goes on behind the stop: "npm run stops -- gavro uv". Parts of their names choose some works:
- * "npm run stops -- gavro --works 'frame|photo'". The lines of machines are the files of tests/stops/; without a name all
- * of them are tried, which takes hours.
+ * Lets simulated users stop everything that a machine can do, at each request that the app sends for it and at each call to
+ * the phone, and reports what still goes on after the stop: "npm run stops -- gavro uv". Parts of their names select some
+ * works: "npm run stops -- gavro --works 'frame|photo'". The lines of machines are the files of tests/stops/; without a name
+ * all of them are tried, which takes hours.
  *
- * "--jobs 100" has jobs and frames end after so many ms, "--answers 6000" has the machine answer so late. With "--anew" the
- * user begins the work once more right behind his stop, and is told what ends it then; some works end by themselves.
+ * "--jobs 100" ends jobs and frames after so many ms, "--answers 6000" delays the machine's answers by so many. With
+ * "--anew" the user begins the work again right after his stop, and the report says what ends it then; some works end by
+ * themselves.
  */
 const { values, positionals } = parseArgs({
   allowPositionals: true,

@@ -2,14 +2,14 @@ import type { Reporter, TestModule } from 'vitest/node';
 import { closingLine } from './closing-line.mjs';
 
 /**
- * Counts a run over all projects. `npm test` takes the numbers, with the test files to run once more, and adds its own
- * checks; else they are printed.
+ * Counts the results over all projects, and prints them. Under `npm test` it sends them there instead, with the files to run
+ * once more, as that adds checks of its own.
  */
 export class SummaryReporter implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], errors: readonly unknown[]): void {
     const isToRunAgain = (module: TestModule) => !!process.env.RUNS_AGAIN && module.state() === 'failed';
     const again = modules.filter(isToRunAgain);
-    // What a failed test leaves behind breaks others of its file, which run again with it.
+    // Errors outside of tests don't count yet if their file runs again.
     const isOfThem = (error: unknown) =>
       again.some(({ moduleId }) => moduleId === (error as { VITEST_TEST_PATH?: string }).VITEST_TEST_PATH);
     const count = {

@@ -3,7 +3,7 @@ import { parseArgs } from 'node:util';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
- * Has somebody tap about on a machine's pages and leave them in the middle, and tells what is odd behind him:
+ * Lets a simulated user tap around on a machine's pages and leave them at any moment, and reports what is wrong afterwards:
  * "npm run taps -- LR360SIM0004 --pages /deviceSetting --start 'Calibration, Calibrate' --count 100".
  */
 const { values, positionals } = parseArgs({

@@ -28,7 +28,7 @@ async function check([name, [tool, ...args]]) {
 // They run beside the tests, which mostly wait.
 const checking = Promise.all(Object.entries(CHECKS).map(check));
 
-/** Ends with the numbers of the run, which are missing when it broke down, and the files that count only the next time. */
+/** Answers the numbers of the run, which are missing if it broke down, and the failed files that have to run once more. */
 async function runTests(args, env) {
   const vitest = spawn('node_modules/.bin/vitest', ['run', ...args], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
@@ -45,7 +45,8 @@ async function runTests(args, env) {
 
 let { status, total, again } = await runTests(process.argv.slice(2), { RUNS_AGAIN: '1' });
 if (again.length) {
-  // Other work on the computer can make a page or a machine late. A test alone can't start anew: its file has the machines.
+  // Other work on the computer can make a page or a machine late. The whole file runs again, as its tests share their
+  // machines.
   const files = [...new Set(again.map(({ file }) => file))];
   console.log(`\nOnce more, from the start: ${files.join(', ')}`);
   const projects = [...new Set(again.map(({ project }) => `--project=${project}`))];

@@ -3,8 +3,8 @@ import { parseArgs } from 'node:util';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
- * Has users do anything at any time around simulated machines, and tells where a job does not go as the app says:
- * "npm run walks -- LR360 Gavro --seed 100 --count 50". A walk that was told is run again by its seed, or by its steps:
+ * Lets simulated users do anything at any time around the machines, and reports where a job doesn't go as the app says:
+ * "npm run walks -- LR360 Gavro --seed 100 --count 50". A reported walk is repeated by its seed, or by its steps:
  * "npm run walks -- Gavro --steps 'upload, button, cancel +300, button'".
  */
 const { values, positionals } = parseArgs({

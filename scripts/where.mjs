@@ -18,8 +18,8 @@ import { readAnswers, readExplanations, readTests } from './where/sources.mjs';
 import { stemsOf } from './where/words.mjs';
 
 /*
- * Answers a question about this project by the places that belong to it, and finds who shows a text of the screen:
- * "npm run where -- who stops the head of the UV printer", "npm run where -- task finished".
+ * Answers a question about this project with the places in the code that belong to it, and finds the code that shows a text
+ * of the screen: "npm run where -- who stops the head of the UV printer", "npm run where -- task finished".
  */
 const question = process.argv.slice(2).join(' ').trim();
 if (!question) {
@@ -45,7 +45,7 @@ function show(title, lines) {
 }
 const indented = (lines) => lines.join('\n    ');
 
-/** Pages, machines and tests to try things with, and lists of files: they show, others decide. */
+/** Code for trying things out, and mere lists of files. They are left out, as they don't decide how the app behaves. */
 const TRIAL =
   /^(dev|bench|sim|tests|scripts|tools|main\/packages)\/|\/(debug|testing)\/|\/(simulated|fake-|index\.ts$)/;
 const isAboutTrials = /simulat|fake|mock|pretend|test|bench|debug|develop/i.test(question);
@@ -53,7 +53,7 @@ const screenTexts = readScreenTexts(paths);
 const texts = new Map(screenTexts.map(({ key, text }) => [key, text]));
 const lines = readAnswers(paths);
 const code = paths.filter((path) => isAboutTrials || !TRIAL.test(path));
-/** A mere field tells less than the function that uses it. */
+/** A mere field says less than the function that uses it. */
 const FIELD = 0.7;
 const isField = (found) => found.lines.length === 1 && !found.lines[0].includes('=>') && !isNumber(found);
 const functions = rank(readFunctions(code, lines, texts), question, -1)
@@ -61,7 +61,7 @@ const functions = rank(readFunctions(code, lines, texts), question, -1)
   .sort((one, other) => other.share - one.share);
 const constants = readConstants(code);
 
-/** Where a machine differs from its line, its own folder says so. */
+/** If a machine differs from its line, its own folder says so. */
 const OWN = 0.3;
 show(
   'The machine',
@@ -71,12 +71,12 @@ show(
   }),
 );
 
-/** A name of the code: what it stands for comes first, then who uses it. */
+/** If the question is a name from the code, its definition comes first, then its uses. */
 const phrase = phraseOf(question);
 const [, object = '', method = phrase] = phrase.match(/^(\w+)\.(\w+)$/) ?? [];
 const isOfObject = ({ owner, path }) => `${owner} ${path}`.toLowerCase().includes(object.toLowerCase());
 const named = functions.filter((found) => found.name === method && isOfObject(found));
-/** What is made of a class, as in `this.orders = new Orders()`, does what the class says. */
+/** For an instance, as in `this.orders = new Orders()`, its class is shown. */
 const madeOf = functions
   .filter(({ lines: [first] }) => phrase === question && first.includes(` ${phrase} = new `))
   .flatMap(({ lines: [first] }) => first.match(/= new (\w+)/)?.[1] ?? []);
@@ -119,11 +119,11 @@ const [inCode] = findUsers(paths, [phrase]);
 const isQuoted = question.includes(`"${phrase}`);
 const fittingTexts = findShownTexts(paths, screenTexts, { asked: question, functions }).slice(0, 14);
 const isMissing = isQuoted && !fittingTexts.some((text) => says(text, phrase));
-// What stands in the code to the letter needs no guess.
+// If the phrase itself stands in the code, similar texts aren't needed.
 const shownTexts = isMissing && inCode.length ? [] : fittingTexts;
 
 const UNNAMED = 'no code names it: a code of a machine leads to it, or it belongs to the native screens';
-/** The others in one line each. */
+/** How many texts are shown whole. The others get one line each. */
 const WHOLE_TEXTS = 4;
 const quoted = (text, length) => `"${short(plain(text), length)}"`;
 show(
@@ -146,7 +146,7 @@ show(
   }),
 );
 
-/** Such as a field: what it is stands behind it. */
+/** A name without a definition, such as a field: the code after it says what it is. */
 const isUndefinedName = !defined.length && phrase === question && !/\s/.test(phrase);
 const isImport = ({ line }) => /^(import|export) .*\bfrom '/.test(line);
 const isDeclaration = ({ line }) => /^(export |declare )*(interface|type|enum|const|class) /.test(line);
@@ -161,12 +161,12 @@ show(
     ),
 );
 
-/** How much an answer gains by what the places that it names say themselves. */
+/** How much an answer gains if the code that it names fits the question, too. */
 const BEHIND = 0.5;
-/** Who asks what happens finds the answer most likely in docs/where-when.md. */
+/** Questions about what happens are most likely answered in docs/where-when.md. */
 const EVENT = /\bwhat (happens|becomes|if)\b/i.test(question) ? 1.25 : 1;
 
-/** What has a smaller share of the question has little to do with it. */
+/** An answer with a smaller share of the question's words has little to do with it. */
 const WELL = 0.55;
 function showTests(asked, most, least) {
   const fitting = rank(readTests(paths), asked, least).slice(0, most);
@@ -183,7 +183,7 @@ if (asksTests) showTests(question.replace(asksTests, ''), 10, 0);
 
 const byFile = new Map();
 for (const found of functions) byFile.set(found.path, [...(byFile.get(found.path) ?? []), found]);
-/** What an answer names, or what fits best in the file that it names. */
+/** The function that an answer names, or the best fitting one in the file that it names. */
 function bestOf({ path, member }) {
   const own = byFile.get(path) ?? [];
   if (!member) return own.find(({ isClass }) => !isClass) ?? own[0];
@@ -207,17 +207,17 @@ const answers = rank(lines, question)
   .slice(0, 7);
 const asked = question.replace(asksTests, '');
 const unknown = unknownWords(answers, asked);
-// A single odd word in a long question is mostly a matter of taste.
+// A single unknown word in a long question doesn't matter.
 if (unknown.length >= stemsOf(asked).length / 2 && !shownTexts.length && !defined.length)
   console.log(`\nNothing here answers all of this: no line speaks of "${unknown.join('" or "')}".`);
 
-/** Who asks so wants a number. */
+/** Such a question asks for a number. */
 const ASKS_NUMBER = /\bhow (long|often|many|much|far|fast|large|big|small|high|wide|thick|hot|strong)\b/i;
 /** The first answers come with the lines that decide, the others in a few words. */
 const WITH_CODE = 3;
 const roomFor = (at) => (at === 0 ? 40 : 20);
 const told = new Set(defined);
-/** What decides is often one call further: the short functions beside a function that it calls. */
+/** Shows short functions that this function calls, if they belong to the same part: the decisive line is often there. */
 const partOf = ({ path }) => path.split('/').slice(0, 2).join('/');
 function showCalled(found) {
   const called = calleesOf(found, functions)
@@ -247,7 +247,7 @@ show(
   }),
 );
 
-/** By files: what decides often stands beside what fits best. */
+/** Grouped by file, as the decisive code often stands beside the best match. */
 const fitting = new Map();
 for (const found of functions.slice(0, 400))
   if (!told.has(found)) fitting.set(found.path, [...(fitting.get(found.path) ?? []), found]);
@@ -267,7 +267,7 @@ const fittingFiles = [...fitting.values()].slice(0, 4).map((found, at) => {
     ...others.slice(0, 4).flatMap((other) => showShortly(other, question, { texts, constants })),
   ];
 });
-/** More would be read by nobody. */
+/** Nobody would read more. */
 const MOST_LINES = 220;
 const isRoomFor = (at) => !isBareName && fittingFiles.slice(0, at + 1).flat().length + printed <= MOST_LINES;
 show(

@@ -17,7 +17,7 @@ const shoot = async (name: string) => {
 
 const alarm = page.locator('.device-error-modal').last();
 const sheet = page.locator('.tip-modal');
-/** Behind the time that it takes to read the alarm. */
+/** Presses a button of the alarm after the time that it takes to read it. */
 const press = async (kind: 'confirm' | 'cancel') => {
   await alarm.waitFor();
   await page.waitForTimeout(LATE_MS);
@@ -28,7 +28,7 @@ const flame = (level: 'warning' | 'fatal', info = {}) =>
   laser.report({ level, module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info });
 const alarms = () => pushes('deviceAlarm').length;
 
-test('a flame is heard whatever became of the one before, and whichever machine is the current one', async () => {
+test('a flame is shown whatever became of the one before, and whichever machine is the current one', async () => {
   await connect(LASER);
   status('WORK_STARTED');
   await expect.poll(() => lastPush('currentDeviceStatus')).toBe('START_PROCESS');
@@ -55,7 +55,7 @@ test('a flame is heard whatever became of the one before, and whichever machine 
   await alarm.waitFor({ state: 'detached' });
 });
 
-test('a flame is heard once when the LAN has died without a word', async () => {
+test('a flame is shown once when the LAN has died without a message', async () => {
   await connect(LASER);
   status('WORK_STARTED');
   await expect.poll(() => lastPush('currentDeviceStatus')).toBe('START_PROCESS');
@@ -80,7 +80,7 @@ test('a flame is heard once when the LAN has died without a word', async () => {
 test.each([
   [LASER, 'uploadGCodeWithCheck', { autoStart: 1, ignoreKeys: ['flammability'] }],
   ['LR310SIM0008', 'lr310/uploadGcode', { gcodePath: 'task/gcode.txt', autoStart: true, taskId: 'T1' }],
-])('a job of %s that ends while nobody is connected is told', async (sn, url, options) => {
+])('a job of %s that ends while nobody is connected is reported', async (sn, url, options) => {
   const machine = machineOf(sn);
   await connect(sn);
   await page.evaluate(() =>

@@ -11,7 +11,7 @@ import { alarmRows } from '@/exts/film/alarms/alarm-rows';
 import { FilmDeviceStatus } from '@/exts/film/tables/device-status';
 import hostTexts from '@/main/lang/kTranslator/en/language.json';
 
-// Whatever a machine reports, the user reads the gravest thing that is still true, with the machine's name.
+// Whatever a machine reports, the user has to see the most serious alarm that still lasts, with the machine's name.
 
 type Report = Record<string, unknown>;
 type Ext = DeviceExt & {
@@ -39,7 +39,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A machine at work that nobody is connected to but this test. */
+/** A machine at work, without a real connection: the test itself passes reports to its extension. */
 async function createMachine(model: string, { isCurrent = true } = {}) {
   const contexts = fakeContexts({
     appContext: {
@@ -132,13 +132,13 @@ const faults: Record<string, ((ext: Ext) => void)[]> = {
   EW550: [toPress({ code: 'P_OVERHEAT' })],
 };
 
-test('of an alarm that the app does not know, a UV printer says more than its number', async () => {
+test('an alarm of a UV printer that the app does not know is shown with more than its number', async () => {
   const { ext, shown } = await createMachine('PV220');
   toGavro(9999)(ext);
   expect(shown()?.content).toMatch(/^The printer reports an error\..*9999/);
 });
 
-test('of its purifier a UV printer says what is wrong, whatever becomes of its own alarms', async () => {
+test('a UV printer shows what is wrong with its purifier, whatever becomes of its own alarms', async () => {
   const { ext, shown } = await createMachine('PV220');
   ext.onReceiveError(ext.getExceptionsByKey('M9039 S1')!);
   toGavro(5035)(ext);
@@ -149,7 +149,7 @@ test('of its purifier a UV printer says what is wrong, whatever becomes of its o
 const KEY = /^[a-z0-9]+([._][a-z0-9]+)+$/i;
 
 describe.each(Object.keys(faults))('%s', (model) => {
-  test('each fault is told in a sentence, also when another one waits for an answer', async () => {
+  test('each fault is shown as a sentence, even when another one waits for an answer', async () => {
     for (const report of faults[model]!) {
       const { ext, errors, pushes, shown } = await createMachine(model);
       report(ext);
@@ -171,7 +171,7 @@ describe.each(Object.keys(faults))('%s', (model) => {
     expect(errors.errorModalList).toHaveLength(told.size);
   });
 
-  test('a fault of another machine than the current one is told to who comes back', async () => {
+  test('a fault of a machine that is not the current one is shown when the user comes back to it', async () => {
     const { ext, shown } = await createMachine(model, { isCurrent: false });
     faults[model]![0]!(ext);
     expect(shown()).toBeUndefined();
@@ -181,7 +181,7 @@ describe.each(Object.keys(faults))('%s', (model) => {
   });
 });
 
-test('what runs low does not cover what has broken', async () => {
+test('a warning that something runs low does not cover a failure', async () => {
   const { ext, errors, shown } = await createMachine('PV230');
   ext.deviceInfo = { curStatus: 'P_IDLE', currentStatus: 'IDLE' };
   toLaser('fatal', 'HEATER', 'HEATING_ABNORMAL')(ext);
@@ -191,7 +191,7 @@ test('what runs low does not cover what has broken', async () => {
 });
 
 test.each([true, false])(
-  'each time the extinguisher of a Gavro sprays it is told, below a flame, with the machine as the current one: %s',
+  "each spray of a Gavro's extinguisher is shown, after a flame if there is one, with the machine as the current one: %s",
   async (isCurrent) => {
     const { ext, errors, shown } = await createMachine('CM420', { isCurrent });
     const spray = () => byLan(ext, { '/v1/project/accessory/firebox-spray': {} });
@@ -229,7 +229,7 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
     },
     (ext) => ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_PRINT' } } as object),
   ],
-])('a fault of a %s that is over is shown no more, and is news when it comes again', async (...row) => {
+])('a fault of a %s that is over disappears, and is shown again when it is back', async (...row) => {
   const [model, begin, end] = row;
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -254,7 +254,7 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
     (ext) => ext.updateDeviceInfo({ usbKeyIsLock: true } as object),
   ],
   ['PV220', toGavro(5035), (ext) => byLan(ext, { '/v1/platform/device/alarm': [] })],
-])('nor one of a %s that has ended while its link was lost', async (model, begin, learn) => {
+])('so does a fault of a %s that has ended while its link was lost', async (model, begin, learn) => {
   const { ext, shown } = await createMachine(model);
   begin(ext);
   expect(shown()).toBeDefined();
@@ -265,7 +265,7 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
   expect(shown()).toBeUndefined();
 });
 
-test('a lid that is opened at work is told once for each opening, also when nobody has heard it close', async () => {
+test('each opening of the lid during work is shown once, even if its closing was not reported', async () => {
   const { ext } = await createMachine('FennowMax');
   const told = vi.spyOn(ext, 'emitExtMsg');
   const toasts = () => told.mock.calls.filter(([type]) => type === 'ext:native:toast');
@@ -281,7 +281,7 @@ test('a lid that is opened at work is told once for each opening, also when nobo
 
 const fire = (level: string, info?: unknown) => toLaser(level, 'FIRE_RECOGNITION', 'FIND_EXCEPTION', info);
 
-/** From the mildest to the gravest. */
+/** From the least to the most serious. */
 const flames: Record<string, ((ext: Ext) => void)[]> = {
   SabloMax: [fire('warning', {}), fire('fatal', { level: 2 })],
   LR360: [fire('warning', {}), fire('fatal', { level: 2 })],
@@ -294,7 +294,7 @@ describe.each(Object.keys(flames))('a flame of a %s', (model) => {
   const levels = flames[model]!;
 
   test.each([true, false])(
-    'shows its gravest level at once, with the machine as the current one: %s',
+    'shows its most serious level at once, with the machine as the current one: %s',
     async (isCurrent) => {
       const { ext, errors, pushes, shown } = await createMachine(model, { isCurrent });
       for (const [at, report] of levels.entries()) {

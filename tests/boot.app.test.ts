@@ -80,7 +80,7 @@ test('the app is tested as people get it, with each extension built apart from t
   expect(await page.evaluate((name) => performance.getEntriesByName(name).length, own)).toBe(1);
 });
 
-test('a phone that comes back starts the page anew', async () => {
+test('the page reloads when the phone is back', async () => {
   await page.evaluate(() => document.body.setAttribute('data-old', ''));
   await phone.close();
   await startPhone(phone.options);

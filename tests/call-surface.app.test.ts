@@ -16,7 +16,7 @@ await page.waitForFunction(() => globalThis.__orvelBridgeDispatch && document.qu
 
 const call = (url: string, payload?: unknown) => callPage(url, payload, { address: phone.address });
 
-/** What the native screens were told under these names, oldest first. */
+/** The messages to the native screens with these names, oldest first. */
 function pushes(...names: string[]): [name: string, payload: unknown][] {
   return phone.notices
     .filter(({ method }) => method === 'bridgeNotify')
@@ -28,7 +28,7 @@ const lastPush = (name: string) => pushes(name).at(-1)?.[1];
 const done = { code: 'SUCCESS', msg: '', data: null };
 
 test('the native screens find a machine, connect it, rename it and let it go', async () => {
-  // With its line to the cloud it would stay connected to the end.
+  // With its link to the cloud, the machine would stay connected until the end.
   sablo.setSwitches({ cloud: false });
   await sablo.ready;
   const answers = async (...urls: string[]) => {
@@ -133,7 +133,7 @@ test.each([
   expect(errors).toEqual([]);
 });
 
-test('what can’t be made or told is said so', async () => {
+test('a call that can’t be carried out or answered says so', async () => {
   const vyxPath = '/AppData/none.vyx';
   const msg = `The project can't be read: ${vyxPath}`;
   expect(await call('generateGcodeByVyx', { vyxPath })).toMatchObject({ code: 'HANDLER_EXCEPTION', msg });

@@ -83,7 +83,7 @@ describe('a tap connects', () => {
 
 describe('the phone asks for the machine’s button', () => {
   let screen: Page;
-  /** Looks at every frame: at this page's pace the wait for the button is soon over. */
+  /** Checks in every frame, as on this page's fast clock the wait for the button is soon over. */
   const shown = (text: string) =>
     screen.waitForFunction((title) => document.querySelector('dialog[open] h2')?.textContent === title, text);
 
@@ -91,11 +91,11 @@ describe('the phone asks for the machine’s button', () => {
     screen = await page.context().browser()!.newPage();
     await screen.goto(`http://${phone.address}:12332/`);
     await turn({ lan: true, cloud: true, usb: false });
-    // Until its list has heard of the address again, the app asks for no button: another machine may have got that.
+    // The app asks for the button only once its list has the machine's address again: another machine may have got that.
     await passPageTime(page, 15_000);
   });
 
-  test('and hears when it is pressed', async () => {
+  test('and notices when it is pressed', async () => {
     sablo.admission.forgetUsers();
     await card('Sablo Max').getByRole('button', { name: '连接' }).click();
     await shown('Press the button on the machine');
@@ -125,7 +125,7 @@ describe('the phone asks for the machine’s button', () => {
   });
 });
 
-describe('what was pulled and plugged again is connected without a touch', () => {
+describe('a machine that was unplugged and plugged in again is connected without a tap', () => {
   beforeAll(connectSablo);
 
   test.each(
@@ -151,7 +151,7 @@ test('a router that restarts gives a machine the address of one that is off, and
   await card('LR380').getByRole('button', { name: '连接' }).click();
   const whole = { ...WHOLE, extId: 'LR380' };
   await expect.poll(connection).toEqual(whole);
-  // Nobody looks at the list of the machines, which follows their addresses.
+  // The list of the machines, which follows their addresses, is not open now.
   await page.goBack();
   await expect.poll(() => page.evaluate(() => QO.onlineDeviceManager.isScanning)).toBe(false);
 
@@ -168,7 +168,7 @@ test('a router that restarts gives a machine the address of one that is off, and
   await expect.poll(connection).toMatchObject({ connected: false });
   sablo.moveTo(address);
   await turn({ power: true });
-  // It refuses the key that is not its own.
+  // The laser refuses a key that is not its own.
   await passPageTime(page, 30_000);
   laser.moveTo(other);
   await plug(true);
@@ -221,13 +221,13 @@ test('a lost machine comes back though the login has ended, and its renewal, too
   await expect.poll(() => page.evaluate(() => localStorage.uToken)).toBe(token);
 });
 
-test('the machine of a user whose phone signs in somebody else is let go', async () => {
+test('the machine of a user is disconnected when the phone signs in somebody else', async () => {
   await connectSablo();
   const { tokens, users } = cloud.state;
   const { token } = phone.login;
   phone.login.token = cloud.state.signIn(users[1]!);
   tokens.delete(token);
-  // The list is no longer the last user's, nor is the laser.
+  // The last user's list is gone, and so is his laser.
   await card('Sablo Max').waitFor({ state: 'detached' });
   await expect.poll(connection).toMatchObject({ connected: false });
   await vi.waitFor(() => expect(sablo.connections).toBe(0));
@@ -238,7 +238,7 @@ test('the machine of a user whose phone signs in somebody else is let go', async
   await card('Sablo Max').waitFor();
 });
 
-test('fifty plug cycles leave no more behind than one', async () => {
+test('fifty plug cycles leave no more timers, sockets and objects behind than one', async () => {
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Performance.enable');
 
@@ -249,7 +249,7 @@ test('fifty plug cycles leave no more behind than one', async () => {
     await expect.poll(connection).toEqual(WHOLE);
   }
   async function leftovers() {
-    // The browser keeps what was logged.
+    // The browser keeps logged objects in memory.
     await devTools.send('Runtime.discardConsoleEntries');
     await devTools.send('HeapProfiler.collectGarbage');
     const { metrics } = await devTools.send('Performance.getMetrics');
@@ -267,7 +267,7 @@ test('fifty plug cycles leave no more behind than one', async () => {
       atTheMachine: sablo.connections + sablo.listenerCount('report'),
     };
   }
-  /** Requests on their way have timers too: the least of some looks counts. */
+  /** Running requests have timers, too, so the smallest of several measurements counts. */
   async function settled() {
     const looks = [];
     for (let look = 0; look < 10; look++) {
@@ -293,6 +293,6 @@ test('fifty plug cycles leave no more behind than one', async () => {
     Object.entries(await settled()).filter(
       ([name, count]) => count > afterOne[name as keyof typeof afterOne],
     );
-  // What the last cycle has set going may take its time.
+  // Some work of the last cycle may still be running.
   await expect.poll(findLeaks).toEqual([]);
 });

@@ -6,13 +6,13 @@ import { expect, test } from 'vitest';
 
 // Readers find their way by the files that the documents name.
 
-/** What the project makes: nobody finds it in a fresh copy. */
+/** Files that the project creates: a fresh copy doesn't have them. */
 const made = ['.data/', 'dist/', 'style.css', 'describe.json'];
 
 const folders = readdirSync('.', { withFileTypes: true })
   .filter((entry) => entry.isDirectory() && !/^(\.|node_modules$|dist$)/.test(entry.name))
   .map(({ name }) => name);
-/** From the root. */
+/** The paths of all files, from the root. */
 const paths = folders.flatMap((folder) => [
   folder,
   ...readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => `${folder}/${path}`),
@@ -61,25 +61,25 @@ test.concurrent.each([
   // The code names such an alarm by its middle part.
   ['excessively high ambient', /MASTER_TEMP_VALUE_TOO_HIGH\.title[\s\S]*older-names\.ts:\d+/],
   ['what does the button Update now do', /device\.firmware\.update_now/],
-  // What a file says of the function that a document names for it.
+  // The file's own words about the function that a document names for it.
   ['Why does the Fennow want its extractor?', /checks\/rules\.ts:\d+ {2}isNeedSmokingFan: /],
   ['who checks that a downloaded extension is genuine', /never downloaded/],
-  // Other words than those of the answer.
+  // The question has other words than the answer.
   ['what happens to a cancel when the wifi is gone', /stopRunning[\s\S]*machine-stops\.ts:\d+/],
   ['who decides how fine a picture is burnt', /gcode\/job\/density\.ts:\d+/],
-  // To delete, to remove and to unbind are one.
+  // "Delete", "remove" and "unbind" mean the same.
   ['what is asked before a machine is deleted', /ask-to-unbind\.ts:\d+/],
-  // To press is to tap, and no heat press.
+  // "Press" means a tap here, and not the heat press.
   ['what happens if I press start twice', /decides what\n {2}start is tapped twice/],
   // No language pack has this text.
   ['Timed out', /race-timeout\.ts:\d+/],
-  // A name of the code is looked up to the letter.
+  // A name from the code has to match exactly.
   ['what does NO_ACTIVE_DEVICE mean', /device-access\.ts:\d+ .*NO_ACTIVE_DEVICE/],
-  // The name alone asks what it stands for, not who uses it.
+  // A name alone asks for its definition, not for its uses.
   ['deviceGate', /^\s*Defined in\n {2}exts\/LR310\/wire\/device-checks\.ts:\d+/],
-  // An answer that is cut short still tells its places.
+  // An answer that is cut short still names its places.
   ['who decides how a machine is set up', /…\n {4}\w+ [\w/.-]+:\d+/],
-  // Lines of other machines step back.
+  // Answers about other machines come later.
   ['how does the Gavro cut and print', /Who decides what\n {2}Gavro: /],
   ['how does one bake a cake', /no line speaks of "bake" or "cake"/],
   // The name of a machine is no subject: a print is a job, and "Max" is not the most.
@@ -91,7 +91,7 @@ test.concurrent.each([
   ['which mark does the simulated phone find on a photo', /sim\/phone\/.*bed/],
   // Whole files are searched: no document names this one.
   ['how can a placeholder in a machine program be left out under a condition', /gcode\/template\.ts:\d+/],
-  // To be used up is to be empty.
+  // "Used up" means empty.
   ['what if the film is used up in a print', /decides what\n {2}.*film.* runs out/],
   // Tests come first where they are asked for, and a link that breaks is lost.
   ['which test shows that a connection breaks', /^\s*Tests see to it that\n.*lost/],

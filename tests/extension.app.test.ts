@@ -22,7 +22,7 @@ const { page, errors } = await openPage(phone.address, cloud.url, { url: inject(
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const card = (name: string) =>
   page.locator('article').filter({ has: page.getByRole('heading', { name, exact: true }) });
-/** What the service page says of the current device. */
+/** The row of the service page with this value of the current device. */
 const row = (name: string) => page.locator('.debug-card__row').filter({ hasText: name });
 
 beforeAll(async () => {
@@ -33,7 +33,7 @@ beforeAll(async () => {
     globalThis.extOf = (serial) => QO.deviceManager.getExt(`SabloMax:${serial}`) as unknown as DeviceExt;
   });
   await button('设备服务调试').click();
-  // Whatever the phone fails to tell of itself, its machines can be connected.
+  // The phone's machines can be connected even if it doesn't answer questions about itself.
   await page.evaluate(() => {
     QoApi.app.getAppVersion = () => Promise.reject(null);
   });
@@ -73,7 +73,7 @@ test('it speaks to the user, and shows errors of the current machine only', asyn
   await page.getByText('All is well').waitFor();
   const dialog = page.locator('.device-error-modal');
   await dialog.getByText('The lid is open.').waitFor();
-  // It takes no tap that was meant for what it covers.
+  // The dialog ignores early taps, as they were meant for what it covers.
   await page.waitForTimeout(LATE_MS);
   await dialog.locator('.confirm-button').click();
   await dialog.waitFor({ state: 'detached' });

@@ -92,7 +92,7 @@ test('a drawn design is framed and burnt where it was drawn', async () => {
   const cancel = page.getByRole('button', { name: '取消', exact: true });
   current.setSwitches({ silent: true });
   await cancel.click();
-  // While the machine owes its answer, the stop is there for a second tap.
+  // While the machine has not answered, the button stays enabled for a second tap.
   expect(await cancel.isEnabled()).toBe(true);
   current.setSwitches({ silent: false });
   await cancel.click();

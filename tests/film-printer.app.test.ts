@@ -19,7 +19,7 @@ test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', 
   expect(await call('pv/getDeviceConfig', { kv: 'colorHeadSN' })).toEqual({ colorHeadSN: 'C-20411' });
   await call('pv/setDeviceConfig', { kv: { autoKnifeCut: false } });
   expect(printer.configs.autoKnifeCut).toBe(false);
-  // So long that a busy computer asks for the calibration in time.
+  // The cleaning lasts so long that even a busy computer asks for the calibration before its end.
   printer.times.job = 50_000;
   expect(await call('pv/cleanPrintHead', { action: 'powerful', head: 2 })).toMatchObject({ success: true });
   expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_BUSY', msg: 'Cleaning' });

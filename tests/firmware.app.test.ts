@@ -43,7 +43,7 @@ test('a user reads what is new, taps once and comes back to a machine that runs 
   await button('Done').click();
 });
 
-test('new firmware that lets nobody in before the machine’s button is pressed has arrived all the same', async () => {
+test('an update succeeds even if the new firmware admits the app only after the machine’s button is pressed', async () => {
   laser.setSwitches({ newFirmware: true });
   laser.on('switched', (name) => {
     if (name === 'power') laser.admission.forgetUsers();

@@ -28,7 +28,7 @@ test('the native editor sees the bed and runs its job, and the pages drive the m
   await tiltStop.click();
   await expect.poll(() => machine.configs.slantEnable).toBe(true);
   await expect.poll(() => tiltStop.getAttribute('aria-checked')).toBe('true');
-  // Another phone switches it off, of which the machine doesn't tell.
+  // Another phone switches it off, which the machine doesn't report.
   machine.configs.slantEnable = false;
   await expect.poll(() => tiltStop.getAttribute('aria-checked')).toBe('false');
   await page.evaluate(() => {

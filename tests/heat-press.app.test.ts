@@ -83,23 +83,23 @@ test('a press that is lost while it heats is not shown as idle', async () => {
   // By then the app has tried to find it again.
   await sleep(1500);
   expect(await state()).toEqual({ workStatus: 'P_WORKING' });
-  // It may never come back, and has to be removed all the same.
+  // The press may never come back, so the user has to be able to remove it anyway.
   await call('ew/ensureIdle');
   press.setSwitches({ cloud: true, pressing: false } as object);
   await expect.poll(isConnected).toBe(true);
   await expect.poll(state).toEqual({ workStatus: 'P_IDLE' });
 });
 
-test('who signs out ends his calibration, though only the cloud reaches the press', async () => {
+test("signing out ends the user's calibration, though only the cloud reaches the press", async () => {
   await beginCalibration();
-  // Nobody waits for a slow answer.
+  // The sign-out doesn't wait for a slow answer.
   press.setSwitches({ answerDelay: 500 });
   expect(await page.evaluate('_userManager.logout(); _userManager.token')).toBe('');
   await expect.poll(() => press.ways.status!()).toEqual({ workStatus: 'P_IDLE' });
   await expect.poll(() => page.evaluate('mqttClient.mqttConnected')).toBe(false);
 });
 
-test('the next user does not hear the machines of the last one, who still ends his calibration', async () => {
+test('the next user gets no reports from the machines of the last one, whose calibration still ends', async () => {
   const signIn = (at: number) => `_userManager.updateUToken('${cloud.state.signIn(cloud.state.users[at]!)}')`;
   await page.evaluate(signIn(0));
   await expect.poll(() => page.evaluate('mqttClient.mqttConnected')).toBe(true);

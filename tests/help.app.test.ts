@@ -26,12 +26,12 @@ const laserRow = page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first()
 
 afterEach(() => expect(errors).toEqual([]));
 
-test('three failed connects lead to what is wrong with the network, each time anew', async () => {
+test('after three failed connections the page says what is wrong with the network, and checks it again each time', async () => {
   await button('打开设备列表').click();
   await laserRow.waitFor();
   laser.setSwitches({ lan: false, cloud: false });
   await laser.ready;
-  // A tap while the machine is still called counts for nothing.
+  // A tap is ignored while the app is still connecting to the machine.
   const diagnose = button('Diagnose now');
   const tapAgain = async () => {
     await laserRow.click({ timeout: 1000 }).catch(() => undefined);
@@ -86,7 +86,7 @@ test('a report takes photos, a video and the log of the machine on the cable, an
 
   // The link is gone in the middle.
   await page.route('**/event_log', (route) => route.abort());
-  // Its toast is short, as the page's clock runs fast: the page itself looks for it with every frame.
+  // The message is only visible for a moment, as the page's clock runs fast: the page itself looks for it in every frame.
   const refusal = page.waitForFunction(() => document.body.textContent?.includes('The report was not sent.'));
   await button('Send').click();
   await refusal;

@@ -63,7 +63,7 @@ test('Android: a set-up waits while Bluetooth is off, and goes on', async () => 
   expect(errors).toEqual([]);
 });
 
-test('iOS: who allows the search in the settings comes back to his machines', async () => {
+test('iOS: a user who allows the search in the settings comes back to his machines', async () => {
   phone.access.mayUseNetwork = false;
   const { page } = await openPage(phone.address, cloud.url, { speed: 25, inApp: 'ios' });
   await page.getByRole('button', { name: '打开设备列表' }).click();

@@ -9,7 +9,7 @@ const small = machineOf('LR360SIM0004');
 const LATE_MS = 2500;
 const ALIGNED = { laserOffsetRed: 'M531X0.4Y-0.3R', laserOffsetBlue: 'M531X-0.2Y0.5B' };
 
-test('an alignment that a new start of the app has cut off leaves the laser aligned and watching for flames', async () => {
+test('an alignment that a restart of the app has cut off leaves the laser aligned and watching for flames', async () => {
   Object.assign(sablo.configs, ALIGNED);
   await connect(sablo.model.sn);
   await call('lr/calibResetToReady');
@@ -29,7 +29,7 @@ test('an alignment that a new start of the app has cut off leaves the laser alig
   await expect.poll(() => sablo.configs).toMatchObject(ALIGNED);
 });
 
-test('a laser that nobody connects again watches for flames all the same', async () => {
+test('a laser that is not connected again still watches for flames', async () => {
   const begin = async () => {
     await connect(sablo.model.sn);
     await call('lr/calibResetToReady');
@@ -43,7 +43,7 @@ test('a laser that nobody connects again watches for flames all the same', async
   expect(await call('deviceInfo').catch(() => 'none')).not.toMatchObject({ snCode: sablo.model.sn });
   sablo.job.stop();
 
-  // Each answer takes so long that a limit would end the connection ahead of the last order.
+  // Each answer takes so long that a time limit would end the connection before the last order.
   await begin();
   sablo.setSwitches({ answerDelay: LATE_MS });
   await call('closeConnect', { instanceId: `SabloMax:${sablo.model.sn}` });
@@ -55,7 +55,7 @@ test('a laser that nobody connects again watches for flames all the same', async
   sablo.setSwitches({ answerDelay: 0 });
 });
 
-test('the light by which a height is measured does not burn on when the app is closed', async () => {
+test('the light that measures a height does not burn on when the app is closed', async () => {
   const laser = machineOf('LR390SIM0090');
   const power = () => laser.ways.shines!().blueLaser;
   await connect(laser.model.sn);
@@ -93,7 +93,7 @@ test('a frame of the focus calibration ends with the next connection after a los
 test.each([
   ['new', 'LR320SIM0001'],
   ['old', 'LR320SIM0002'],
-])('a laser with %s firmware is stopped at its new address, which no cloud tells', async (_, sn) => {
+])('a laser with %s firmware is stopped at its new address, which the cloud does not know', async (_, sn) => {
   const laser = machineOf(sn);
   laser.times.job = 600_000;
   await connect(sn);

@@ -10,7 +10,7 @@ await page.goto(new URL('dev/jobs/index.html', page.url()).href);
 const press = (role: 'radio' | 'checkbox', name: string) =>
   page.getByRole(role, { name, exact: true }).click();
 
-/** Which pixels of the drawing are not as they are without the layer. */
+/** The pixels of the drawing that look different when the layer is shown. */
 async function pixelsOf(layer: string): Promise<Set<number>> {
   const read = () =>
     page.evaluate(() => {

@@ -19,7 +19,7 @@ const files: Record<string, Texts> = {
 const languages = Object.keys(manifest.supportLangs);
 const inEnglish = Object.keys(files).filter((path) => path.includes('/en/'));
 
-/** By the whole dotted key. */
+/** The texts by their whole keys, with dots. */
 function flat(texts: Texts, stem = ''): Record<string, string> {
   const entries = Object.entries(texts).map(([key, value]) =>
     typeof value === 'object' ? flat(value as Texts, `${stem}${key}.`) : { [stem + key]: String(value) },
@@ -29,7 +29,7 @@ function flat(texts: Texts, stem = ''): Record<string, string> {
 
 const placeholders = (text: string) => [...text.matchAll(/\{\s*(\w+)\s*\}/g)].map(([, name]) => name!).sort();
 
-/** What the reader of the message format makes of it, where "@" and "|" have a meaning of their own. */
+/** The filled-in text as the message format renders it. There "@" and "|" have a special meaning. */
 function filledIn(text: string): string {
   const options = { legacy: false, locale: 'any', messages: { any: { text } } };
   const { t } = createI18n(options as object).global as unknown as { t(key: string, args: object): string };
@@ -53,7 +53,7 @@ test.each(languages)('%s has every text, filled in by the same values', (languag
 });
 
 test.each(languages)(
-  'in %s, whoever puts a tool into a laser is told to take its key out first',
+  'in %s, a user who puts a tool into a laser is told to take its key out first',
   (language) => {
     const textsOf = (file: string) => flat(files[`/exts/laser/messages/${language}/${file}.json`]!);
     const ownWords = textsOf('calibration')['t7k_app.back_device_disable'];

@@ -19,7 +19,7 @@ test('the lights of a laser are aligned from its settings', async () => {
   await button('Calibration').click();
   await page.getByTestId('setting-start-calibration-btn').click();
   await page.getByTestId('red-blue-start').click();
-  // Somebody who reads what it says: a second tap at once would not count.
+  // A slow tap, as of a user who has read the text: a second tap at once would be ignored.
   await next.click({ delay: 500 });
 
   await page.getByTestId('red-blue-engrave').click();
@@ -35,7 +35,7 @@ test('the lights of a laser are aligned from its settings', async () => {
   await next.click();
   await page.getByText('Calibration complete').waitFor();
   expect(laser.configs).toMatchObject({ flameAlarm: true, secondOffsetFlag: true });
-  // What its lights miss is now made up for.
+  // The distance by which its lights missed is now corrected.
   const { second, blue } = laser.ways.beamShift!();
   for (const miss of [second.x, second.y, blue.x, blue.y]) expect(Math.abs(miss)).toBeLessThan(0.06);
   expect(errors).toEqual([]);

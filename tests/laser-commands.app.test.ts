@@ -5,24 +5,24 @@ import { startNativeScreens } from './harness/native-screens';
 
 const { phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens();
 
-/** With their firmware the phone sends the jobs, and the lasers begin with the last byte. */
+/** To lasers with this older firmware the phone itself sends the jobs, and they begin with the last byte. */
 const OLD = 'LR320SIM0002';
 const OTHER_OLD = 'LR390SIM0091';
 const NEW = 'LR320SIM0001';
 
 const started = { autoStart: 1 };
 const burn = 'G1X20Y20S500F600\nG1X50Y20\n';
-/** Another program each time: one that the app knows already is some other machine's. */
+/** Writes another program each time, as the app takes one that it already knows for another machine's. */
 const writeProgram = (name: string, repeats = 1) =>
   phone.files.write('task/gcode.txt', `# ${name}\nG90\nG0X10Y10S0\n${burn.repeat(repeats)}`);
 
-/** Ends when the laser begins to take a job in. */
+/** Resolves when the laser begins to receive a job. */
 const uploadTo = (laser: ReturnType<typeof machineOf>) =>
   new Promise<void>((resolve) => {
     laser.on('command', ({ path }) => path === '/processing/upload' && resolve());
   });
 
-/** It hears nothing of its end. */
+/** Closes the page so suddenly that it can't react. */
 async function killPage(): Promise<void> {
   await page.evaluate(() => {
     const { transfers } = QoApi.fileHelper as unknown as { transfers: Transfers };
@@ -60,7 +60,7 @@ test('two lasers with older firmware get their jobs at the same time', async () 
 
 test.each([
   ['disconnects it', () => call('clearDevice')],
-  ['has the app start anew', () => page.reload().then(isReady)],
+  ['restarts the app', () => page.reload().then(isReady)],
   ['has lost the page to a phone without memory', killPage],
 ])('a laser does not begin a job that is still sent when the user %s', async (_, leave) => {
   const machine = machineOf(OLD);

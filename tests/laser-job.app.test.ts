@@ -245,7 +245,7 @@ describe.each([
     expect(await stage()).toBe('START_PROCESS');
   });
 
-  /** Goes on as soon as the call is under way, and leaves it there. */
+  /** Resolves as soon as the call is running, without waiting for its end. */
   const reach = (step: string, call: 'upload' | 'frame') => {
     const reached = page.evaluate(
       (it) => new Promise<void>((resolve) => atStep(it, 'during', resolve)),
@@ -266,7 +266,7 @@ describe.each([
     },
     { moment: 'the job is on its way', arrive: () => reach(uploadSteps.at(-1)!, 'upload') },
     { moment: 'the frame is on its way', arrive: () => reach(frameSteps.at(-1)!, 'frame') },
-  ])('when the link is lost while $moment, the cancel fails and the truth comes back', async ({ arrive }) => {
+  ])('if the link is lost while $moment, the cancel fails and the true state returns', async ({ arrive }) => {
     await turn({ answerDelay: 100 });
     await arrive();
     await turn({ lan: false, cloud: false });
@@ -274,7 +274,7 @@ describe.each([
     await expect.poll(stage).toBe('DISCONNECT');
     expect(await command('cancelProcessing')).toMatch('COMMON_DISCONNECTED');
     await turn({ lan: true, cloud: true, answerDelay: 0 });
-    // What was sent last may have waited in the cable, the cancel too.
+    // The last messages may have waited until the cable was back, also the cancel.
     const isTrue = async () =>
       ['START_PROCESS', 'FRAME_WORKING'].includes(await stage()) === (machine.job.phase === 'running');
     await expect.poll(async () => (await stage()) !== 'DISCONNECT' && isTrue()).toBe(true);
@@ -286,7 +286,7 @@ describe.each([
   });
 });
 
-test('what happens while a dead cable still passes for alive is shown as soon as it does not', async () => {
+test('what happens while a dead cable still counts as connected is shown as soon as it no longer does', async () => {
   const machine = machines.machineOf('LR320SIM0001');
   machine.job.stop();
   await connectLaser(page, machine.address);
@@ -359,7 +359,7 @@ test('a design that is opened on the page of the jobs is burnt as it is drawn', 
   expect(range(burns.flatMap(([, y1, , y2]) => [y1, y2]))).toEqual([20, 74]);
 });
 
-test('after a new start the page finds its job with the time that it has run, without pauses', async () => {
+test('after a restart the page finds its job with the time that it has run, without pauses', async () => {
   const machine = machines.machineOf('LR320SIM0001');
   machine.job.stop();
   const { page: phonePage } = await openPage(phone.address, cloud.url);

@@ -7,7 +7,7 @@ import { loadConfig } from '@/gcode/config-loader';
 import type { LrGcodeConfig } from '@/gcode/series/lr/config';
 import { laserLines } from '@/sim/machines/laser-lines';
 
-// A laser also stands in lists of other folders. Without them it would only seem to work.
+// Each laser also has to be in some lists of other folders. Without them it would only seem to work.
 
 useFakePage({ isNative: true });
 
@@ -34,7 +34,7 @@ test.each(lasers)('the cancels of a %s are tried, and the time of its jobs is kn
   expect(EstimatedTimeId, 'a row in ext-framework/contract/algorithm.ts').toHaveProperty([extId]);
 });
 
-/** The others' programs are made natively. */
+/** The lasers for which the app makes the programs. Those of the others are made natively. */
 const withPrograms = lasers.filter((extId) => !['LR310', 'LR350'].includes(extId));
 
 test.each(withPrograms)('the canvas of a %s is the bed for which its programs are made', async (extId) => {

@@ -3,8 +3,8 @@ import { forgetQueues } from '@/common/page-state';
 import { forgetSleep } from '@/common/sleep-watch';
 
 /*
- * Files that share their modules leave nothing behind for the next one: no mock, no false clock, no timer whose end would
- * find itself among other tests, and no queue that waits for one of these.
+ * Test files share their modules, so none may leave anything for the next one: no mock, no false clock, no timer that would
+ * fire during other tests, and no queue that waits for one of these.
  */
 const { setTimeout, setInterval } = globalThis;
 const armed = new Set<NodeJS.Timeout>();

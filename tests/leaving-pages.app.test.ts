@@ -49,7 +49,7 @@ test('"back" leaves neither the connect guide nor a report over the next page', 
 test.each([
   ['searches', 'Set up your Tarvo', ['scanBlueToothDevice', 'stopScanBlueToothDevice']],
   ['is linked', 'Choose a network', ['connectBlueToothDevice', 'stopScanBlueToothDevice']],
-])('"back" ends the set-up while it %s, without a word', async (_, title, calls) => {
+])('"back" ends the set-up while it %s, without a message', async (_, title, calls) => {
   await openList();
   bluetooth.length = 0;
   await button('Add a device').click();
@@ -62,7 +62,7 @@ test.each([
   expect(await page.locator('.ovd-toast').count()).toBe(0);
 });
 
-test('the settings of a lost machine go, with what stands open on them, and say why', async () => {
+test('the settings of a lost machine close, with what is open on them, and say why', async () => {
   await openList();
   await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
   await button('Basic information').click();
@@ -89,7 +89,7 @@ test('a login that expires during the set-up says so and leads to the sign-in', 
   await expect.poll(() => popup.count()).toBe(0);
 });
 
-test('so does one that expires while a machine is removed', async () => {
+test('a login that expires while a machine is removed says so, too, and leads to the sign-in', async () => {
   laser.setSwitches({ lan: true, cloud: true });
   await page.fill('#account', 'demo@orvel.test');
   await page.fill('#password', 'orvel123');
@@ -104,7 +104,7 @@ test('so does one that expires while a machine is removed', async () => {
   await page.getByText('Welcome back').waitFor();
 });
 
-test('of two device selectors the first tells its caller that it has gone; signed out both are empty', async () => {
+test('the first of two device selectors tells its caller that it was closed; without a sign-in both are empty', async () => {
   const open = () =>
     page.evaluate(() => {
       const { deviceSelectorPopup } = QO.useExtCenterStore();

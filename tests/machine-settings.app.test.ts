@@ -52,7 +52,7 @@ test('the head that is sent to its zero can be stopped on its way', async () => 
   await page.getByTestId('setting-z-stop-btn').waitFor({ state: 'hidden' });
 });
 
-test('the settings show what another phone has changed, of which the machine has not told', async () => {
+test('the settings show what another phone has changed, though the machine has not reported it', async () => {
   await button('Back').click();
   laser.configs.workingMode = 'HANDLE';
   await button('Device settings').click();
@@ -84,7 +84,7 @@ test('a removed machine leaves its page once', async () => {
   await button('Remove').click();
   await page.getByText('was removed from your account').waitFor();
   await expect.poll(path).toBe('#/deviceManage');
-  // Its connection ends too, which is a reason of its own to leave.
+  // Its connection ends, too, which would also close the page.
   await expect.poll(() => page.evaluate(() => QO.deviceManager.connected.value)).toBe(false);
   expect(await path()).toBe('#/deviceManage');
 });

@@ -2,7 +2,8 @@ import { afterEach, expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
 /*
- * What a machine is at, as the native screens hear it by every push and every answer: they show now this one, now that.
+ * The native screens get a machine's state by pushes and by answers to their calls, and show whichever comes last. So all of
+ * them have to agree.
  */
 
 type Fields = Record<string, unknown>;
@@ -20,7 +21,7 @@ const lasers = [
   'HN690SIM0020',
 ];
 
-test.each(lasers)('all roads tell the same of %s', async (sn) => {
+test.each(lasers)('all pushes and answers agree about the state of %s', async (sn) => {
   const machine = machineOf(sn);
   machine.times.job = 120_000;
   await connect(sn);

@@ -18,7 +18,7 @@ afterEach(() => expect(errors).toEqual([]));
 const row = (place: string) =>
   page.getByRole('listitem').filter({ hasText: 'Tarvo' }).filter({ hasText: place }).first();
 
-test('who would rather use the cable is led to where it is chosen, but not while there is a job', async () => {
+test('a user who prefers the cable is led to where it is chosen, but not while there is a job', async () => {
   await button('打开设备列表').click();
   await row('Workshop').click();
   await button('Basic information').click();
@@ -40,7 +40,7 @@ test('a machine on the cable moves to another Wi-Fi, after a wrong password too'
   const lines: string[] = [];
   page.on('console', (message) => lines.push(message.text()));
   laser.setSwitches({ lan: false, cloud: false, usb: true });
-  // The machine is met on the cable alone, wherever an earlier try has ended.
+  // Begins with the machine on the cable alone, wherever an earlier try has ended.
   await page.goto(home);
   await page.reload();
   await button('打开设备列表').click();

@@ -34,11 +34,11 @@ async function returnToList(): Promise<void> {
 
 async function enterPassword(password: string): Promise<void> {
   await page.getByPlaceholder('Password').fill(password);
-  // Where it was, "Cancel" follows.
+  // After the first tap, "Cancel" takes the place of this button: the second tap must not hit it.
   await button('Connect').dblclick();
 }
 
-/** What the page has told the native screens under a name, oldest first. */
+/** The page's messages to the native screens with this name, oldest first. */
 const pushed = (name: string) =>
   phone.notices.flatMap(({ value }) => {
     const notice = value as { name: string; payload: unknown } | undefined;
@@ -67,7 +67,7 @@ test('a new machine is found, given the Wi-Fi, bound, listed and connected', asy
   await button(WIFI).click();
   await enterPassword('wrong password');
   await page.getByText('Wrong password', { exact: true }).waitFor();
-  // Unplugged while it joins, it isn't told as added.
+  // A machine that is unplugged while it joins is not reported as added.
   await enterPassword(PASSWORD);
   tarvo.setSwitches({ power: false });
   await page.getByText('The Bluetooth connection failed.').waitFor();
@@ -83,7 +83,7 @@ test('a new machine is found, given the Wi-Fi, bound, listed and connected', asy
   await returnToList();
 });
 
-test('so is one with older firmware, which asks for its button', async () => {
+test('a new machine with older firmware is set up, too, and asks for its button', async () => {
   await button('Add a device').click();
   await button('Tarvo').click();
   await button(WIFI).click();
@@ -129,7 +129,7 @@ test('the native screens unbind a machine and set it up again', async () => {
   await row(tarvo).waitFor();
 });
 
-test.each([20, 45, 100])('so they do when the phone sleeps for %i s in each step', async (seconds) => {
+test.each([20, 45, 100])('the set-up also works if the phone sleeps %i s in each step', async (seconds) => {
   const { cloudId, sn } = tarvo.model;
   const before = new Map<string, number>();
   const news = (name: string) => pushed(name).slice(before.get(name) ?? 0);
@@ -159,7 +159,7 @@ test.each([20, 45, 100])('so they do when the phone sleeps for %i s in each step
   await row(tarvo).waitFor();
 });
 
-test('no secret of it stands in the log', () => {
+test("the log contains no secret of a machine's set-up", () => {
   const secrets = [PASSWORD, 'wrong password', tarvo.admission.setUp(cloud.state.users[0]!.uuid)];
   expect(log.filter((line) => secrets.some((secret) => line.includes(secret)))).toEqual([]);
 });

@@ -4,7 +4,7 @@ import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { DeviceExt } from '@/ext-framework/device-ext';
 import { PATIENCE } from './patience';
 
-// Each request that has a machine do something says what, so that nothing else is ordered meanwhile. No stop does.
+// Each request that makes a machine do something says what, so that nothing else is ordered meanwhile. A stop says nothing.
 
 const modules = import.meta.glob<{ Ext: new (contexts: object, platform: string) => DeviceExt }>(
   '/exts/*/index.ts',
@@ -14,9 +14,9 @@ const modules = import.meta.glob<{ Ext: new (contexts: object, platform: string)
 const LOADING_MS = 4 * PATIENCE;
 
 const stops = /^(stop|cancel|pause)[A-Z]/;
-/** Questions, settings, modes, and what ends something. */
+/** Questions, settings, modes, and requests that end something. */
 const passing = /^(get|is|query|set|open|enter|exit|close|stop|cancel|pause|finish|complete|clear|sync)[A-Z]/;
-/** The same by other names, lights and pictures, and what waits in a queue until it is started. */
+/** The same under other names, lights and pictures, and tasks that wait in a queue until they are started. */
 const others = `
   addonStatus automationMode backupFiles baseConfig camera cameraSnap captureGlobalImage captureLocalImage captureSideImage
   checkBoardZeroDetection configWifi connectInfo controlAccessoryViaPlatform controlLed createTask customAccessoriesList
@@ -41,7 +41,7 @@ async function createExt(path: string): Promise<DeviceExt> {
 }
 
 test(
-  'a request that has a machine act says what it does',
+  'a request that makes a machine act says what it does',
   async () => {
     const faults = new Set<string>();
     for (const path of Object.keys(modules)) {

@@ -14,7 +14,7 @@ const { cloud, phone, page, errors, isReady, machineOf, ask, call, lastPush, con
   });
 
 const done = { code: 'SUCCESS' };
-/** Whose job is made meanwhile. */
+/** Another machine, for which a job is made meanwhile. */
 const otherThan = (sn: string) => (sn === 'LR380SIM0005' ? 'LR360SIM0004' : 'LR380SIM0005');
 
 const vyxPath = '/AppData/design.vyx';
@@ -105,7 +105,7 @@ test.each([
   await connect(sn);
   await write();
   await connect(second.model.sn);
-  // A Gavro looks a while which head it has.
+  // A Gavro takes a while to recognise its head.
   await expect.poll(async () => JSON.stringify(await call('deviceInfo'))).not.toContain('RECOGNIZE');
   expect((await ask('uploadGCodeWithCheck')).data).not.toMatchObject({ success: 1 });
   expect(second.job.phase).toBe('idle');
@@ -115,7 +115,7 @@ test.each([
   second.setSwitches(before);
 });
 
-test('a phone that gets full sends no half of a job, nor the one before it', async () => {
+test('a phone that becomes full sends neither half a job nor the one before it', async () => {
   const sn = 'LR360SIM0004';
   const machine = machineOf(sn);
   await connect(sn);
@@ -132,7 +132,7 @@ test('a phone that gets full sends no half of a job, nor the one before it', asy
   expect(errors).toEqual([]);
 });
 
-test('a program that the phone goes on writing behind the end of its page is sent to no machine', async () => {
+test('a program that the phone still writes after its page was closed is sent to no machine', async () => {
   const sn = 'LR330SIM0003';
   await connect(sn);
   const kit = { isAtWork: false, isSlow: true };
@@ -155,7 +155,7 @@ test('a program that the phone goes on writing behind the end of its page is sen
 });
 
 test.each(['LR360SIM0004', 'HN690SIM0020'])(
-  '%s, which leaves the account in the middle of a job, can be stopped, and is let go then',
+  '%s, which leaves the account in the middle of a job, can still be stopped, and is disconnected then',
   async (sn) => {
     const machine = machineOf(sn);
     await connect(sn);
@@ -175,7 +175,7 @@ test.each(['LR360SIM0004', 'HN690SIM0020'])(
   },
 );
 
-test('a machine that is given a job while the cloud still removes it can be stopped, and is let go then', async () => {
+test('a machine that gets a job while the cloud still removes it can be stopped, and is disconnected then', async () => {
   const sn = 'LR330SIM0003';
   const machine = machineOf(sn);
   await connect(sn);
@@ -199,7 +199,7 @@ test('a machine that is given a job while the cloud still removes it can be stop
   await expect.poll(() => machine.connections).toBe(0);
 });
 
-test('a machine that has left the account is found again behind a gap, and its job can be stopped', async () => {
+test('a machine that has left the account is found again after a gap, and its job can be stopped', async () => {
   const sn = 'LR380SIM0005';
   const machine = machineOf(sn);
   await connect(sn);
@@ -221,7 +221,7 @@ test('a machine that has left the account is found again behind a gap, and its j
   expect(machine.job.phase).toBe('idle');
 });
 
-test('a phone that has not heard that somebody else has bound its machine lets go of it', async () => {
+test('a phone disconnects from its machine though it was not told that somebody else has bound it', async () => {
   const sn = 'LR390SIM0090';
   await connect(sn);
   const { id } = await call<{ id: string }>('deviceInfo');
@@ -265,7 +265,7 @@ test('of the jobs that have ended only the last ones stay on the phone', async (
   expect(records).toBeLessThanOrEqual(2);
 });
 
-test('with the user goes what he has prepared, also when no machine was connected since the start', async () => {
+test('signing out removes what the user has prepared, even if no machine was connected since the start', async () => {
   await connect('LR320SIM0001');
   await make(20);
   await page.reload();

@@ -24,7 +24,7 @@ test('a photo is burnt with the parameters that the form of the present machine 
   DataSourceHolder.update(new FennowMaxExt(fakeContexts(), 'Mobile'));
   source.setProcessDataValues('power', 20);
   expect(jobParameters()).toMatchObject({ power: 20, density: 60 });
-  // It has neither dots nor a range of powers.
+  // This laser has neither dots nor a range of powers.
   expect(Object.keys(jobParameters()!)).not.toContain('bitmapEngraveMode');
   expect(Object.keys(jobParameters()!)).not.toContain('powerMinMaxRange');
 
@@ -36,7 +36,7 @@ test('a photo is burnt with the parameters that the form of the present machine 
   source.setProcessDataValues('saveParam', paper);
   expect(jobParameters()).toMatchObject({ power: 5, powerMinMaxRange: [1, 5] });
 
-  // Its greys wait while it is dithered.
+  // The values for grey levels are kept while the picture is dithered.
   source.setProcessDataValues('bitmapMode', 'Floyd');
   source.setProcessDataValues('power', 80);
   source.setProcessDataValues('bitmapMode', 'grayscale');

@@ -4,8 +4,8 @@ import { startNativeScreens } from './harness/native-screens';
 import { passPageTime, sleepPage } from './harness/page-clock';
 
 /*
- * The phone sleeps in the middle of things: what runs goes on, nothing begins by itself, nothing old passes for live, a
- * cancel wins, and the user hears how it ended.
+ * The phone sleeps in the middle of things: what runs goes on, nothing begins by itself, no old state is shown as the
+ * present one, a cancel wins, and the user is told how it ended.
  */
 
 const { page, errors, isReady, machineOf, ask, pushes, lastPush, connect } = await startNativeScreens({
@@ -17,7 +17,7 @@ const job = { autoStart: 1, ignoreKeys: ['flammability'] };
 /** Real milliseconds that a machine takes to answer. */
 const ANSWER_MS = 60;
 
-/** One laser sleeps in all lengths, the others show what is theirs. */
+/** One laser is tried with all lengths of sleep, the others only where they differ. */
 const lasers = [
   { id: 'SabloMax', sn: 'LR320SIM0001', sleeps: [20, 45, 100] },
   { id: 'SabloMax', sn: 'LR320SIM0002', sleeps: [45] },
@@ -67,7 +67,7 @@ describe('a calibration', () => {
     await nap();
     await next.click();
     await button('Align automatically').click();
-    // The phone's algorithms have their order, and work on.
+    // By then the phone's algorithms have begun, and work on.
     await sleep(200);
     await nap(4000);
     await next.click();
@@ -130,17 +130,17 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
     await page.evaluate((text) => QoApi.fileHelper.writeData('task/gcode.txt', text), PROGRAM);
     Object.assign(machine.times, { job: 60_000, frame: 60_000, done: 100 });
     await expect.poll(status).not.toMatch(/^(START|PAUSE|BEFORE|FRAME|DISC)/);
-    // What comes right behind the last sleep would count as ordered ahead of it.
+    // An order right after the last sleep would count as given before it.
     await passPageTime(page, 1000);
   }
-  /** It stays so, whatever the app has made up its mind to do. */
+  /** Waits for the phase, and checks that the app doesn't change it afterwards. */
   async function stays(expected: string): Promise<void> {
     await becomes(expected);
     await sleep(300);
     expect(phase()).toBe(expected);
   }
 
-  /** One that has no order to begin with its job waits for its button. */
+  /** A machine that was not ordered to begin waits for its button. */
   const run = async (order: () => Promise<unknown>) => {
     const ordered = order();
     await expect.poll(phase, { interval: 5 }).not.toBe('idle');
@@ -203,7 +203,7 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
     test.each([
       ['with', false],
       ['without', true],
-    ])('the user hears of the end of a job %s a connection', async (_, isLost) => {
+    ])('the user is told of the end of a job %s a connection', async (_, isLost) => {
       await prepare();
       await run(() => startJob());
       await expect.poll(status).toBe('START_PROCESS');
@@ -213,7 +213,7 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
       setTimeout(() => machine.job.finish(), 100);
       await sleepPage(page, seconds * 1000);
       if (!isLost) {
-        // Where the link has not outlived the sleep, the notice tells it.
+        // If the link has not survived the sleep, a notice reports the end.
         const heard = () => [
           ...pushes('currentDeviceStatus').slice(states),
           ...pushes('nativeToast').slice(told),

@@ -34,7 +34,7 @@ test.each([
   expect(errors).toEqual([]);
 });
 
-test('a cancel right behind the upload keeps the job from the machine', async () => {
+test('a cancel right after the upload keeps the job from the machine', async () => {
   await connect('LR360SIM0004');
   await openJobPage();
   const toolbar = page.getByRole('toolbar');

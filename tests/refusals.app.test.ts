@@ -8,8 +8,8 @@ import type { PageAnswer } from '@/sim/phone/call';
 import { startNativeScreens } from './harness/native-screens';
 
 /*
- * Every native call, on a machine that refuses. What needs a command must not tell a success, and what needs an answer
- * must not take it for granted.
+ * Makes every native call on a machine that refuses. A call that needs a command must not report success, and one that needs
+ * an answer must not assume it.
  */
 
 initBridgeRpc();
@@ -22,7 +22,10 @@ const project = { canvasId: 'one', canvas: [{ id: 'one', displays }] };
 await phone.files.write('design.vyx', JSON.stringify(project));
 await phone.files.write('task/gcode.txt', program);
 
-/** Parameters that lead somewhere, by their names. One without a value is given, too, where a call need not have it. */
+/**
+ * Parameters with a useful value, by their names. They are also given where they are optional; without a value here, a
+ * sample is made.
+ */
 const given: Readonly<Record<string, unknown>> = {
   vyxPath: '/AppData/design.vyx',
   canvasId: 'one',
@@ -73,7 +76,7 @@ const OTHERS =
 
 interface Line {
   sn: string;
-  /** The calls that are made for it, beside those for all machines. */
+  /** The calls that are made for this machine, besides those for all machines. */
   families: string[];
   /** The calls for its job, where the machine is one that burns. */
   pause?: string;
@@ -84,7 +87,7 @@ const job = { pause: 'pm/pauseProcessing', cancel: 'pm/cancelProcessing' };
 
 const lines: Line[] = [
   { sn: 'LR320SIM0001', families: ['lr'], ...job },
-  // Its firmware speaks the old protocol.
+  // This machine's firmware speaks the old protocol.
   { sn: 'LR390SIM0091', families: ['lr'], ...job },
   { sn: 'LR310SIM0008', families: ['lr', 'lr310'], ...job },
   {
@@ -99,7 +102,7 @@ const lines: Line[] = [
   { sn: 'EW550SIM0010', families: ['ew'] },
 ];
 
-/** Questions to accessories, and that for the height of a head, travel as commands of the machine. */
+/** Questions to accessories, and the one for the height of a head, are sent like commands. */
 const isQuestion = ({ data }: MachineRequest) =>
   data.action === 'coord' || /M90(98|33)/.test(data.command ?? atob(data.data_b64 ?? ''));
 
@@ -119,7 +122,7 @@ async function open({ sn, families }: Line) {
     if (isQuestion(request)) return;
     commands.push(`${method} ${url} ${JSON.stringify({ ...params, ...data }).slice(0, 120)}`);
   });
-  /** What the machine was told during the call, and what the native screens hear. */
+  /** Makes a call. Answers what it returns, and the commands that the machine got meanwhile. */
   async function call(endpoint: BridgeEndpoint) {
     commands = [];
     const answer = await page.evaluate(
@@ -131,7 +134,7 @@ async function open({ sn, families }: Line) {
   return { machine, calls, call };
 }
 
-/** A call has failed when it says so, or when the field of its answer does that tells how it went. */
+/** A call has failed when it says so, or when that field of its answer does which reports the result. */
 function isSuccess({ code, data }: PageAnswer): boolean {
   const answer = Object(data);
   const fields = ['success', 'accepted', 'ok', 'isDone', 'replaced', 'cancelled', 'subscribed'];
@@ -140,7 +143,10 @@ function isSuccess({ code, data }: PageAnswer): boolean {
   return code === 'SUCCESS' && !isFailure;
 }
 
-/** How these end comes as a message or a push, as a null in place of the result, or is of no interest. */
+/**
+ * These calls report their end later, as a message or a push, or answer null instead of a result, or their result doesn't
+ * matter.
+ */
 const TOLD_LATER = [
   'pv/startRipProcessForKws',
   'pv/inkGuide/startWhiteInkCycle',
@@ -150,7 +156,7 @@ const TOLD_LATER = [
   'pv/initCali/cancel',
 ];
 
-/** What begins a job, sends a head off or replaces a document, on any machine. */
+/** Commands that begin a job, move a head or replace a file, on any machine. */
 const RISKS = [
   /"autoStart":"?[1t]|(go_?to|auto_start|_motion)"|"action":"(start|resume)"/i,
   /\/(home|absolute-move|relative-move|task\/(create|start)|scan\/start|clean|cnc\/cmd|font) /,
@@ -158,14 +164,14 @@ const RISKS = [
   /"filetype":(?!1,)/,
 ];
 
-/** They end a job or a frame. The machine has said that it is at rest: then a refused stop had nothing left to end. */
+/** These calls end a job or a frame. The machine has reported to be at rest, so a refused stop had nothing left to end. */
 const DONE_AT_REST =
   /^(lr\/(calib(V2)?CancelEngraving|focusCancel)|(\w+\/)?(stopWalkBorder|cancelProcess(ing(AfterFlame)?)?)|pv\/cancelUploadRipSource)$/;
 
-/** With these the machine leaves, and the others would not reach it any more. */
+/** After these calls the machine is gone, and the others would not reach it any more. */
 const LEAVES = /configWifi|resetFactory|clearDeviceData|enterLowPower|FirmwareUpdate$|updateFirmware$/;
 
-/** These may move a head below an open lid: frames, and what the user does with his hands in the machine. */
+/** These calls may move a head while the lid is open: frames, and what the user does with his hands in the machine. */
 const ALLOWED = [
   /walkBorder$/i,
   /^lr\/(calib|focus|consistency|setPowerResume$|mdStartProcess$)/,
@@ -190,7 +196,7 @@ describe.each(lines)('$sn', (line) => {
     machine.setSwitches({ refusesQuestions: false });
   });
 
-  test('tells each refused command as a failure', async () => {
+  test('reports each refused command as a failure', async () => {
     const { machine, calls, call } = await open(line);
     machine.setSwitches({ refuses: true });
     const wrong: unknown[] = [];
@@ -198,7 +204,7 @@ describe.each(lines)('$sn', (line) => {
       if (TOLD_LATER.includes(endpoint.url) || DONE_AT_REST.test(endpoint.url)) continue;
       const answer = await call(endpoint);
       let isRight = !isSuccess(answer) || !answer.commands.length;
-      // What an earlier call goes on trying may have come in between.
+      // An earlier call may have repeated its command in between.
       for (let again = 0; again < 5 && !isRight; again++) {
         await sleep(50 * again);
         const next = await call(endpoint);

@@ -27,7 +27,7 @@ test('the menu leads to the sign-in page and back', async () => {
   await page.getByText('Welcome back').waitFor();
 });
 
-test('a wrong password is told, a captcha is asked for after the third', async () => {
+test('a wrong password is reported, and after the third one a captcha is asked for', async () => {
   await signIn('demo@orvel.test', '123');
   expect(await message()).toBe('The password has 6 to 20 characters');
   for (let attempt = 0; attempt < 3; attempt++) {
@@ -38,7 +38,7 @@ test('a wrong password is told, a captcha is asked for after the third', async (
   const captcha = page.getByRole('checkbox', { name: 'I am not a robot' });
   await captcha.click();
   await captcha.waitFor({ state: 'detached' });
-  // A second tap while the store is asked for is no second login.
+  // A second tap while the store is being asked for must not cause a second login.
   let logins = 0;
   await page.route('**/user/login', (route) => {
     logins++;
@@ -65,7 +65,7 @@ test('an account without a store is signed out again', async () => {
   expect(await page.evaluate(() => localStorage.uToken)).toBeUndefined();
 });
 
-test('so is one that the cloud knows no store of', async () => {
+test('an account whose store the cloud does not know is signed out again, too', async () => {
   const [user] = cloud.state.users;
   const { storeId } = user!;
   user!.storeId = '';
@@ -75,7 +75,7 @@ test('so is one that the cloud knows no store of', async () => {
   user!.storeId = storeId;
 });
 
-test('whoever leaves the page before the answer has come is not signed in', async () => {
+test('a user who leaves the page before the answer has come is not signed in', async () => {
   const leave = async (route: Route) => {
     await page.goBack();
     await button('打开登录').waitFor();
@@ -90,7 +90,7 @@ test('whoever leaves the page before the answer has come is not signed in', asyn
   await button('打开登录').click();
 });
 
-test('whoever has gone on stays signed in, though his store never answers', async () => {
+test('a user who has gone on stays signed in, though his store never answers', async () => {
   const leave = async (route: Route) => {
     await page.goBack();
     await button('打开登录').waitFor();
@@ -107,7 +107,7 @@ test('whoever has gone on stays signed in, though his store never answers', asyn
   await button('打开登录').click();
 });
 
-test('a late refusal of his login ends no newer one', async () => {
+test('a late refusal of an old login does not end a newer one', async () => {
   const newer = cloud.state.signIn(cloud.state.users[0]!);
   const renew = async (route: Route) => {
     const older = await page.evaluate((token) => {
@@ -174,7 +174,7 @@ test('an expired login is reported to the phone once', async () => {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
   })()`);
-  // The device layer tells the phone other things while it starts.
+  // The device layer sends the phone other messages while it starts.
   const reports = () => phone.notices.filter(({ method }) => method === 'notifyUTokenExpired').length;
   await expect.poll(reports).toBe(1);
 });

@@ -11,7 +11,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const row = (sn: string) =>
   page.getByRole('listitem').filter({ has: page.getByText(machineOf(sn).name, { exact: true }) });
 
-test('a tap for a second machine, while the first one’s page opens, connects no other', async () => {
+test('a tap on a second machine while the page of the first one opens does not connect it', async () => {
   await button('打开设备列表').click();
   let load = () => {};
   const loaded = new Promise<void>((resolve) => {
@@ -63,7 +63,7 @@ const tapAfterMove = (sn: string, observed: string, change: MutationObserverInit
     [machineOf(sn).name, observed, change] as const,
   );
 
-test('a tap that comes while the list moves up behind its loading connects not the next machine', async () => {
+test('a tap that comes while the list moves up after loading does not connect the next machine', async () => {
   await button('打开设备列表').click();
   await row(GAVRO).waitFor();
   await page.goBack();
@@ -86,7 +86,7 @@ test('a tap that comes while the list moves up behind its loading connects not t
   await page.goBack();
 });
 
-test('a tap for a machine that has just left the list connects not the one that takes its place', async () => {
+test('a tap on a machine that has just left the list does not connect the one that takes its place', async () => {
   const machine = machineOf(GAVRO);
   await button('打开设备列表').click();
   await row(GAVRO).waitFor();
@@ -95,7 +95,7 @@ test('a tap for a machine that has just left the list connects not the one that 
   cloud.state.devices.unbind(machine.model.cloudId);
   expect(await taps).toEqual({ there: false, above: true });
   await page.goBack();
-  // It comes back to its owner.
+  // The machine comes back to its owner.
   machine.setSwitches({ cloud: false });
   machine.setSwitches({ cloud: true });
 });

@@ -10,7 +10,7 @@ const count = Number(process.env.TAP_COUNT);
 const listOf = (text: string) => text.split(/ *, */).filter(Boolean);
 
 test.runIf(TAPS)(
-  'whoever leaves in the middle leaves a machine at rest',
+  'the machine is at rest after a user has left in the middle of something',
   {
     timeout: 3 * 3_600_000,
     retry: 0,
@@ -19,7 +19,7 @@ test.runIf(TAPS)(
     const { page, errors, machineOf, connect, call } = await startNativeScreens({ speed: 10 });
     const machine = machineOf(TAPS);
     await connect(TAPS);
-    // Behind another page this one would hardly draw any more.
+    // In the background, this page would hardly draw any more.
     page.on('popup', (opened) => opened.close());
     machine.setSwitches(JSON.parse(TAP_SWITCHES));
     const paths = listOf(TAP_PAGES);

@@ -13,7 +13,7 @@ const { page, errors, isReady, call, connect, printer, filmPrinter, prepare, sta
 
 afterEach(() => expect(errors).toEqual([]));
 
-test('a cancel ends the measurement ahead of a print, and the next print is for what lies there then', async () => {
+test('a cancel ends the measurement before a print, and the next print is for what lies there then', async () => {
   printer.times.job = 20_000;
   await connect(SN);
   await prepare('UV_PRINT');
@@ -37,7 +37,7 @@ test('a cancel ends the measurement ahead of a print, and the next print is for 
   expect(queueOf(printer)).toEqual([]);
 });
 
-test('after a new start of the app a print is held and stopped, though the printer does not tell its queue', async () => {
+test('after a restart of the app a print is paused and stopped, though the printer does not list its queue', async () => {
   printer.times.job = 60_000;
   await connect(SN);
   await prepare('UV_PRINT');
@@ -75,7 +75,7 @@ test('two printers print at once, and each is cancelled alone', async () => {
     await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId });
     tasks.push(taskId);
   }
-  // No other print may wait behind one on a plate.
+  // No other print may wait after one on a plate.
   expect(await start()).toMatchObject({ code: -1, msg: expect.stringContaining('working') });
 
   // The cable is pulled, and nobody has noticed yet.

@@ -45,7 +45,7 @@ test.each([
   const orders: string[] = [];
   printer.on('command', ({ path }) => orders.push(path));
   await passPageTime(page, 10_000);
-  // The last of the stops may come behind its rest.
+  // The last stop may arrive after the printer has come to rest.
   expect(orders.filter((path) => /(absolute|relative)-move|start/.test(path))).toEqual([]);
 });
 

@@ -14,13 +14,13 @@ const turn = (switches: object) => printer.setSwitches(switches);
 const info = () => call<Record<string, unknown>>('deviceInfo');
 const heat = () => call('pv/getHeadTempCoolingState', { snCode: SN });
 
-/** Until the printer can take orders. */
+/** Connects the printer, and waits until it accepts orders. */
 async function join(): Promise<void> {
   await connect(SN);
   await expect.poll(info).toMatchObject({ currentDeviceMode: 'Idle' });
 }
 
-test('the head moves below a closed lid, and a lost link ends its move with a failure', async () => {
+test('the head moves only with a closed lid, and a lost link ends its move with a failure', async () => {
   await join();
   expect(await call('pv/deviceCtrlStepMove', { axis: 'x', dir: 1, distance: 50 })).toMatchObject({
     success: true,

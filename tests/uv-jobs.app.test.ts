@@ -7,7 +7,7 @@ const { phone, page, errors, isReady, call, lastPush, connect, printer, filmPrin
 
 afterEach(() => expect(errors).toEqual([]));
 
-test('the native screens print a roll, and another one behind it', async () => {
+test('the native screens print a roll, and another one after it', async () => {
   printer.times.job = 60_000;
   await connect(SN);
   await prepare('ROLL_MATERIAL');
@@ -47,7 +47,7 @@ test('the native screens print a roll, and another one behind it', async () => {
     .poll(() => lastPush('pvPowerDownResume'))
     .toMatchObject({ taskId: second.taskId, isRollMaterial: true });
   await expect.poll(state).toMatchObject({ stage: 'IDLE' });
-  // Its user comes back late, when it has long started.
+  // The user comes back late, when the printer has long started up.
   await expect.poll(() => printer.ways.phase?.()).toBe('idle');
   printer.setSwitches({ asleep: true } as object);
   expect(await call('pv/prepareResume')).toEqual({ success: true, reason: '' });
@@ -80,7 +80,7 @@ test.each([
   expect(totalPdFileNum).toBeGreaterThan(1);
 });
 
-test('a new start of the app in the middle of a transfer goes on with the print of a roll', async () => {
+test('after a restart of the app in the middle of a transfer, the print of a roll goes on', async () => {
   printer.times.job = 60_000;
   await connect(SN);
   await prepare('ROLL_MATERIAL');
@@ -117,7 +117,7 @@ test('a printer that is not ready says why', async () => {
   expect(queueOf(printer)).toEqual([]);
 });
 
-test('an overheated head holds the print until the user goes on', async () => {
+test('an overheated head pauses the print until the user goes on', async () => {
   printer.times.job = 60_000;
   await connect(SN);
   await prepare('UV_PRINT');

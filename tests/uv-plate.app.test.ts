@@ -16,7 +16,7 @@ afterEach(() => expect(errors).toEqual([]));
 
 const mode = async () => ((await ask('deviceInfo')).data as { currentDeviceMode?: string }).currentDeviceMode;
 
-/** Until the printer can take orders. */
+/** Connects the printer, and waits until it accepts orders. */
 async function join(): Promise<void> {
   await connect(SN);
   await expect.poll(mode).toBe('Idle');
@@ -34,7 +34,7 @@ test('the native screens get a picture of the plate', async () => {
   const { width, height } = await decodePng(await readFile(phone.files.onDisk(diskPath)));
   expect([width, height]).toEqual([2 * (330 + 20), 2 * (420 + 20)]);
 
-  // Pictures of former days go.
+  // Pictures from earlier days are deleted.
   const old = phone.files.onDisk(diskPath.replace(/\d+\.jpg$/, '1700000000000.jpg'));
   await writeFile(old, '');
   expect((await capture()).code).toBe('SUCCESS');

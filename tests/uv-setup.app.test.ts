@@ -16,13 +16,13 @@ turn({ newFromBox: true });
 
 afterEach(() => expect(errors).toEqual([]));
 
-/** Until the printer can take orders. */
+/** Connects the printer, and waits until it accepts orders. */
 async function join(): Promise<void> {
   await connect(SN);
   await expect.poll(() => call('deviceInfo')).toMatchObject({ currentDeviceMode: 'Idle' });
 }
 
-/** Starts a part of the set-up and answers the push that tells its end. `onStep` comes with the first step. */
+/** Starts a part of the set-up, and answers the push that reports its end. `onStep` is called at the first step. */
 async function run(url: string, name: string, payload?: object, onStep?: () => unknown) {
   const count = pushes(`${name}Result`).length;
   const steps = pushes(`${name}State`).length;
@@ -42,7 +42,7 @@ test('a new printer goes through its whole set-up', { timeout: 300_000 }, async 
   await expect.poll(() => pushes('onboardingAuto').length).toBe(1);
   expect(await decide()).toEqual({ action: 'welcome', segments: [], focus: '' });
 
-  // Its first ink.
+  // The printer's first ink.
   expect(await call('pv/inkGuide/runDetection')).toMatchObject({ allPass: true });
   expect(await call('pv/inkGuide/parkPrintHead')).toEqual({ success: true, code: '' });
   const ink = { op: 'whiteInkCycle' };
@@ -60,7 +60,7 @@ test('a new printer goes through its whole set-up', { timeout: 300_000 }, async 
   const choices = { head1: 'ok', head2: 'ok' };
   expect(await call('pv/inkGuide/confirmNeedleBreak', { choices })).toEqual({ outcome: 'done' });
 
-  // Its sensor.
+  // The first calibration, with the printer's sensor.
   expect(await decide()).toMatchObject({ action: 'resume', focus: 'init' });
   turn({ plate: 2 });
   await expect.poll(() => call('pv/initCali/prepare')).toEqual({ ok: true, code: '' });
@@ -69,14 +69,14 @@ test('a new printer goes through its whole set-up', { timeout: 300_000 }, async 
   await expect.poll(mode).toBe('idle');
   expect(await run('pv/initCali/start', 'initCali')).toEqual({ success: true });
 
-  // Its sensor and its heads.
+  // The alignment of sensor and heads.
   expect(await decide()).toMatchObject({ action: 'resume', focus: 'scanAlign' });
   turn({ plate: 1 });
   await expect.poll(() => call('pv/scanAlign/prepare')).toEqual({ ok: true, code: '' });
   expect(await run('pv/scanAlign/start', 'scanAlign')).toEqual({ success: true });
   expect(await decide()).toEqual({ action: 'none', segments: [], focus: '' });
 
-  // Both heads.
+  // The calibration of both print heads.
   expect(await call('pv/printCali/getContext')).toEqual({ sku: 2, printCaliComplete: false, eligible: true });
   expect(await run('pv/printCali/start', 'printCali')).toEqual({ op: 'start', success: true });
   expect(await run('pv/printCali/apply', 'printCali', { x: 2, y: -1 })).toEqual({
@@ -92,7 +92,7 @@ test('a new printer goes through its whole set-up', { timeout: 300_000 }, async 
     cancelled: false,
   });
 
-  // A pulled cable ends the next one, and the next connection the mode that the printer was left in.
+  // Pulling the cable ends the next inspection, and the next connection ends the mode in which the printer was left.
   const running = call('pv/nozzleInspection', inspection);
   await expect.poll(mode).not.toBe('idle');
   turn({ lan: false });

@@ -35,14 +35,14 @@ const component = (content: Partial<ComponentPatch>): ComponentPatch => ({
 const PLATE = { type: 'RECT', offsetX: 0, offsetY: 0, width: '{{width}}', height: '{{height}}' };
 const HOLE = { type: 'CIRCLE', id: 'hole', offsetX: 0, offsetY: 0, width: '{{hole}}', height: '{{hole}}' };
 
-/** In the middle of an area that isn't shown, and no larger. */
+/** Puts the item into the middle of an invisible area, and keeps it from being larger than that. */
 const within = (id: string, item: TemplateItem, area: TemplateItem): TemplateItem => ({
   ...{ type: 'COMPONENT', id, offsetX: 0, offsetY: 0 },
   template: [item, { ...area, id: `${id}-area` }],
   operations: [{ key: 'fitWithinBox' }],
 });
 
-/** Named by what they make. The last one asks for a parameter that nobody gives. */
+/** By the name of what they draw. The last one uses a parameter that is never set. */
 export const COMPONENT_SAMPLES: Record<string, ComponentPatch> = {
   Box: component({
     props: {

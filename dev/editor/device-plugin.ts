@@ -6,7 +6,7 @@ import type { Display } from '@/canvas/displays/display';
 import { parsePathString } from '@/canvas/geometry/path-data';
 import type { Rect } from '@/canvas/geometry/types';
 
-/** What changes the places of displays. */
+/** After these events, displays may lie elsewhere. */
 const CHANGES = ['NEW_DISPLAYS_ADDED', 'DISPLAYS_REMOVED', 'RECORD_ADD', 'UNDO', 'REDO'];
 
 /** A machine with a smaller bed than the canvas: shows what can be worked on, and counts what lies outside. */
@@ -17,7 +17,7 @@ export class BedPlugin extends ExamplePlugin {
   private readonly bed: Rect = { x: 20, y: 20, width: 180, height: 180 };
 
   init(): void {
-    // The overlay is there only after this.
+    // The overlay is only created after this call.
     queueMicrotask(() => {
       this.updateRect(this.bed);
       this.count();
@@ -30,7 +30,7 @@ export class BedPlugin extends ExamplePlugin {
 
   onMessage({ eventName, data }: ChannelMessage): void {
     if (CHANGES.includes(eventName)) this.count();
-    // Whoever asks how large the selection may be hears of the bed.
+    // When the canvas asks how large the selection may be, the plugin answers with the machine's bed.
     if (eventName !== 'TRANSFORMER_CHANGE_SIZE') return;
     this.state.answered++;
     this.emit('MESSAGE_TO_MAIN', {

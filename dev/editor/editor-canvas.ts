@@ -15,7 +15,7 @@ interface EditorState {
   canUndo: boolean;
   canRedo: boolean;
   selected: number;
-  /** Of the display that is selected alone. */
+  /** The type of the selected display, if only one is selected. */
   selectedType: string | undefined;
   isGroup: boolean;
   zoom: number;

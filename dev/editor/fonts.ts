@@ -11,7 +11,7 @@ const urls = import.meta.glob<string>(
   { query: '?url', import: 'default', eager: true, exhaustive: true },
 );
 
-/** A file for each range of signs: of Chinese there are a hundred, and a text needs a few. */
+/** One file for each range of characters: a Chinese font has a hundred files, of which a text needs only a few. */
 function filesOf(name: string, ranges: Record<string, string>, weight: number): FontFile[] {
   return Object.entries(ranges).flatMap(([subset, unicodeRange]) => {
     const file = `${name}-${subset.replace(/[[\]]/g, '')}-${weight}-normal.woff`;
@@ -42,7 +42,7 @@ const FONTS: FontSource[] = [
   },
 ];
 
-/** The last one is nowhere to be found. */
+/** The last font doesn't exist. */
 export const FONT_CHOICES = ['Noto Sans Regular', 'Noto Sans Bold', 'Late Sans Regular', 'Lost Sans Regular'];
 
 const LATE_MS = 3000;

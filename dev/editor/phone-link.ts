@@ -8,7 +8,10 @@ type Phone = typeof import('@/main/services/facade').QoApi;
 
 let link: Promise<Phone> | undefined;
 
-/** The simulated phone. The editor works without it, and isn't loaded anew with it: the drawing would be lost. */
+/**
+ * Connects to the simulated phone. The editor also works without it. It ignores the phone's request to reload, as the
+ * drawing would be lost.
+ */
 export function linkPhone(): Promise<Phone> {
   link ??= new Promise((resolve) => {
     bootEntry({

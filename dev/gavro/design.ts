@@ -12,7 +12,7 @@ export interface Ring {
 }
 
 const BURNT = '#3b2314';
-/** From the outside in. */
+/** The colours of the rings, from the outside in. */
 const INKS = ['#00a0e9', '#e4007f', '#fff100', '#1a1a1a'];
 const RADIUS = 30;
 const TIPS = 5;
@@ -59,7 +59,7 @@ export async function writeJob(rings: Ring[], isPrint: boolean): Promise<void> {
   await writeFile('task/print_gcode.zip', new Blob([zipSync({ 'print_gcode.txt': strToU8(program) })]));
 }
 
-/** Goes round the design. */
+/** The program that leads the head once around the design. */
 export function frameProgram(centre: Point): string {
   const { x, y, width, height } = boxOf(centre, 0);
   const [right, bottom] = [x + width, y + height];

@@ -16,7 +16,7 @@ export const canRun = (laser: Laser, { mode }: SampleDesign) => laser !== 'LR360
 export interface Program {
   text: string;
   strokes: Stroke[];
-  /** What it burns, on the design. */
+  /** The area that the program burns, in the design's coordinates. */
   box: Box;
   seconds: number;
 }
@@ -24,7 +24,7 @@ export interface Program {
 export interface LaserJob {
   process: Program;
   frame: Program;
-  /** The names in the job folder. */
+  /** The names of all files in the job folder. */
   files: string[];
 }
 

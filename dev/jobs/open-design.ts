@@ -3,7 +3,7 @@ import { OPEN_PROJECT } from '@/main/packages/device/src/views/job-debug/open-pr
 import { QoApi } from '@/main/services/facade';
 import type { SampleDesign } from './designs/design';
 
-/** As project files keep a map. */
+/** A map in the form in which project files store it. */
 const asPairs = <T>(entries: Iterable<[string, T]>) => ({ dataType: 'Map', value: [...entries] });
 
 /** Makes the design the phone's open project, as its canvas does with what the user draws. */

@@ -6,7 +6,9 @@ import { CELL, COLUMNS, DESIGN_HEIGHT, DESIGN_WIDTH, sampleRecords, samples, sam
 const SCALE = 4;
 const width = DESIGN_WIDTH * SCALE;
 const height = DESIGN_HEIGHT * SCALE;
-/** Of 256: two renderers smooth edges differently, and lines of one pixel are nothing but edges. */
+/**
+ * How far colours may differ, of 256. Two renderers smooth edges differently, and lines of one pixel are nothing but edges.
+ */
 const SAME_COLOR = 24;
 const SAME_LINE = 100;
 
@@ -39,7 +41,7 @@ function drawnByCanvas(): Uint8ClampedArray {
   return pixelsOf(view.renderer.canvas as HTMLCanvasElement);
 }
 
-/** The samples with pixels that the other picture has neither there nor right beside it, and their number. */
+/** Counts, for each sample, the pixels that the other picture has neither at the same place nor right beside it. */
 function differences(
   one: Uint8ClampedArray,
   other: Uint8ClampedArray,
@@ -81,7 +83,7 @@ function isNear(
   return true;
 }
 
-test('the print view looks like the same shapes in SVG, from records and from those written back', async () => {
+test('the print view looks like the same shapes in SVG, also after the records were written back and loaded again', async () => {
   const expected = await drawnByBrowser(samplesAsSvg(SCALE));
   view.load(sampleRecords, 'print');
   expect(differences(drawnByCanvas(), expected)).toEqual({});

@@ -25,7 +25,7 @@ export function stopReading(): void {
   for (const worker of [studio, dxfWorker, potraceWorker, svgPathCombinedWorker]) worker.stop();
 }
 
-/** Outlines of a DXF drawing or of a picture. Its errors are for the reader. */
+/** Reads the outlines of a DXF drawing or of a picture. The page shows the messages of its errors to the user. */
 export async function readOutlines(
   file: File,
   colourDistance: number,

@@ -2,7 +2,7 @@ import { largeDrawing, samplePlate } from '@/main/hotfix/workers/dxf/dxf-samples
 import { PortReplyWorkerRpc } from '@/main/hotfix/workers/port-reply-rpc';
 import { handingOver } from '@/main/hotfix/workers/worker-scope';
 
-// What this page itself has to do with large files: it would be as slow on the page's thread.
+// The page's own work on large files. It runs in a worker, as it would block the page.
 
 export interface Outline {
   dPath: string;

@@ -9,7 +9,7 @@ const indentOf = (line) => line.search(/\S/);
 export const short = (text, length) =>
   text.length > length ? `${text.slice(0, Math.max(text.lastIndexOf(' ', length), length / 2))} …` : text;
 
-/** What stands between the first line of a function and its last one, without the list of what it is given. */
+/** The body of a function, without its parameters. */
 function bodyOf({ lines }) {
   const indent = indentOf(lines[0]);
   const begin = lines.findIndex((line) => indentOf(line) === indent && /([{[]|=> \(|=>|=)$/.test(line));
@@ -45,7 +45,7 @@ export const placeOf = ({ path, line, name }) => `${name} ${path}:${line}`.trim(
 export const showBriefly = ({ path, line, comment, lines }) =>
   `${path}:${line}  ${short(lines[0].trim(), WIDTH)}${comment && `  // ${short(comment, 200)}`}`;
 
-/** Others may have a constant of the same name. */
+/** Whether the file imports this constant: other files may have one of the same name. */
 const isImported = (name, path) => new RegExp(`import [^;]*\\b${name}\\b`).test(readText(path));
 
 /** What the names in a line stand for: texts of the screen, and constants. */
@@ -60,13 +60,13 @@ function notesTo(line, path, { texts, constants }) {
   return [...said, ...meant].map((note) => `  // ${note}`).join('');
 }
 
-/** What has few lines is shown whole, anything else in one line. */
+/** A function with no more lines than this is shown whole, any other in one line. */
 const FEW = 5;
 export const isShort = (found) => bodyOf(found).length <= FEW;
 export const showShortly = (found, question, names) =>
   isShort(found) ? showFunction(found, question, { room: FEW, ...names }) : [showBriefly(found)];
 
-/** With its own lines, so that the reader need not open the file. */
+/** Shows a function with its own lines, so that the reader need not open the file. */
 export function showFunction(found, question, { room, ...names }) {
   const [first, ...more] = found.lines;
   if (!more.length) return [showBriefly(found) + (isNumber(found) ? '' : notesTo(first, found.path, names))];
@@ -97,10 +97,10 @@ export const isNumber = ({ lines: [first] }) => NUMBER.test(first);
 /** Such as the text of a log; one without a blank may name what is called. */
 const SENTENCE = /'[^']* [^']*'/g;
 
-/** Who calls a function. */
+/** The functions that call this one. */
 export function callersOf({ name, path, owner, lines: [first] }, functions) {
   if (name.length < 5) return [];
-  // One of several such names is called by those beside it.
+  // If several functions have this name, only callers in the same folder mean this one.
   const isCommon = functions.filter((other) => other.name === name).length > 2;
   const folder = path.slice(0, path.lastIndexOf('/'));
   const isLocal = !owner && !first.startsWith('export ');
@@ -121,7 +121,7 @@ export function callersOf({ name, path, owner, lines: [first] }, functions) {
 /** Methods of its own, functions whose names aren't too common, and what a template calls. */
 const CALLED = /this\.([\w$]+)\(|([\w$]{5,})\(|@[\w-]+="([\w$]+)"/g;
 const layerOf = ({ path }) => path.split('/')[0];
-/** Of the same part, or of a layer that all may use. */
+/** Whether `other` belongs to the same part, or to a layer that all may use. */
 const isWithin = (found, other) =>
   layerOf(other) === 'exts'
     ? other.path.split('/')[1] === found.path.split('/')[1]
@@ -138,7 +138,7 @@ function handlerOf(event, functions) {
   return undefined;
 }
 
-/** What a function calls, as far as a name tells which one is meant, and the tables of its file that it reads. */
+/** The functions that a function calls, if a name shows which one is meant, and the tables of its file that it reads. */
 export function calleesOf(found, functions) {
   const names = new Set(
     bodyOf(found).flatMap((line) =>

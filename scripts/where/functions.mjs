@@ -81,7 +81,7 @@ function functionsOf(path) {
 
 /** All functions, with the words by which they are found. `texts` are those of the screen by their keys. */
 export function readFunctions(paths, answers, texts) {
-  // What the answers are asked that name a function or file tells of it in the words of readers.
+  // The questions whose answers name a function or file also describe it, in the words of readers.
   const asked = new Map();
   for (const { places, question } of answers)
     for (const { path, member } of places) {
@@ -108,7 +108,7 @@ export function readFunctions(paths, answers, texts) {
     });
 }
 
-/** What may be keys of texts. */
+/** All strings in the code, as each may be the key of a text. */
 export const keysIn = (code) => [...code.matchAll(/'([^'\n]+)'/g)].map(([, key]) => key);
 
 /** The texts of the screen whose keys stand in code. */

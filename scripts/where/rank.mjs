@@ -1,14 +1,14 @@
 import { synonymsOf } from './synonyms.mjs';
 import { machinesIn, stemsOf } from './words.mjs';
 
-/** What another word for the same thing counts. */
+/** How much a synonym counts, compared with the word itself. */
 const SYNONYM = 0.55;
 /** How much a word still gains by being repeated, and how much long texts lose. */
 const REPEATED = 3;
 const LONG = 0.5;
-/** What all machines do alike is told without their names. */
+/** A machine's name counts less than other words, as code for all machines doesn't name them. */
 const MACHINE = 0.6;
-/** A question that names a machine: how much counts what speaks of another one. */
+/** If the question names a machine: how much an entry counts that speaks of another one. */
 const OF_OTHERS = 0.5;
 
 /** Counts the words of texts, each text with what its words are worth. */
@@ -38,7 +38,7 @@ export function rank(entries, question, least = 0) {
   };
   const asked = [...new Set(stemsOf(question))];
   const whole = asked.reduce((sum, stem) => sum + rarityOf(stem), 0);
-  // One word must not count for two of the question.
+  // A word of the question must not also count as the synonym of another one.
   const isFree = (word, stem) => word === stem || !asked.includes(word);
   const wanted = asked.map((stem) =>
     synonymsOf(stem)

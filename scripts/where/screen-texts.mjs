@@ -3,19 +3,19 @@ import { countWords, rank } from './rank.mjs';
 import { readText } from './read-text.mjs';
 import { machinesIn } from './words.mjs';
 
-/** A word that more lines have is an everyday one. */
+/** A word that stands in more lines than this is too common to lead to the right one. */
 const MOST_NAMESAKES = 12;
-/** What the name and comment of the code that shows a text are worth: they tell when it comes. */
+/** How much the name and comment of the code count that shows a text: they tell when the text appears. */
 const OCCASION = 1;
-/** What a text gains by being shown by the app itself. */
+/** What a text gains if the app itself shows it. */
 const SHOWN = 0.1;
-/** Buttons say little, and who asks for a text mostly means a sentence. */
+/** Labels of up to three words count less: a question about a text mostly means a sentence. */
 const LABEL = /^\S+( \S+){0,2}$/;
 const LABEL_SHARE = 0.85;
 /** What the texts beside it are worth, such as a dialog's title for its message, and how many belong together. */
 const BESIDE = 1;
 const TOGETHER = 3;
-/** Their users are looked for. */
+/** For so many texts, the code that shows them is searched. */
 const MOST_TEXTS = 24;
 /** A question about the wording, not about what it speaks of: "the text of ...", "what does it say", but not "says that". */
 const ABOUT_TEXTS =
@@ -26,20 +26,23 @@ const flat = (texts, stem = '') =>
     typeof value === 'string' ? [{ key: stem + key, text: value }] : flat(value, `${stem}${key}.`),
   );
 
-/** What stands in quotation marks is meant to the letter, and so are names of code, such as COMMON_BUSY or deviceInfo. */
+/**
+ * The part of a question that is meant literally: what stands in quotation marks, or a name from the code, such as
+ * COMMON_BUSY or deviceInfo.
+ */
 export const phraseOf = (asked) =>
   asked.match(/["“](.+?)(?: ?(?:…|\.\.\.))?["”]/)?.[1] ??
   asked.match(/\b([\w.]*\w_\w[\w.]*\w|[a-z]+[A-Z]\w+)\b/)?.[1] ??
   asked;
 
-/** What a quotation leaves out. */
+/** An ellipsis, where a quotation leaves something out. */
 const GAP = / ?(?:…|\.{3}) ?/;
 
 /** As people type it: Chinese punctuation has forms of its own. */
 export const plain = (text) =>
   text.normalize('NFKC').replace(/[’‘]/g, "'").replace(/[“”]/g, '"').replace(/\s+/g, ' ').trim();
 
-/** Whether a text or its key has all parts of a phrase, one behind the other. */
+/** Whether a text or its key contains all parts of a phrase, in this order. */
 export function says({ key, text }, phrase) {
   const said = plain(`${key}\n${key.replaceAll('_', ' ')}\n${text}`).toLowerCase();
   let from = 0;
@@ -63,13 +66,16 @@ export const readScreenTexts = (paths) =>
     .filter((path) => /\/en\/[\w-]+\.json$/.test(path))
     .flatMap((path) => flat(JSON.parse(readText(path) || '{}')).map((entry) => ({ path, ...entry })));
 
-/** The texts that say this, else those named in the question; of a question about a text those that fit best. */
+/**
+ * The texts that contain the phrase, otherwise those that the question contains. A question about a text finds the best
+ * fitting ones instead.
+ */
 function findTexts(texts, asked, functions) {
   const phrase = plain(phraseOf(asked));
   const saying = texts.filter((text) => says(text, phrase));
-  // The one that says nothing else comes first.
+  // The text that consists of the phrase alone comes first.
   if (saying.length) return saying.sort((a, b) => a.text.length - b.text.length);
-  // To the letter, or each question about new firmware would have the label "New firmware".
+  // Capital letters count, or each question about new firmware would find the label "New firmware".
   const named = texts
     .filter(({ text }) => text.includes(' ') && phrase.includes(plain(text)))
     .sort((a, b) => b.text.length - a.text.length);
@@ -107,7 +113,7 @@ function findTexts(texts, asked, functions) {
 
 const escaped = (text) => text.replace(/[^\w\s]/g, '\\$&');
 
-/** Where code puts a key together of constants and values: most of it has to stand there. */
+/** Finds where code puts a key together from constants and values. Most of the key has to stand there. */
 function findTemplates(files, key) {
   return files.flatMap(({ path, text }) =>
     [...text.matchAll(/`([^`]*\$\{[^`]*)`/g)]
@@ -132,7 +138,7 @@ function findAlarm(linesWith, key) {
   return [];
 }
 
-/** Where the code names a key. Some keys are put together: then their end tells where. */
+/** Where the code names a key. Some keys are put together in the code: then it is found by the key's end. */
 export function findUsers(paths, keys) {
   if (!keys.length) return [];
   const files = paths
@@ -160,14 +166,17 @@ export function findUsers(paths, keys) {
     if (templates.length) return templates;
     const alarm = findAlarm(linesWith, key);
     if (alarm.length) return alarm;
-    // The end of a key tells which one it is. A sentence is none.
+    // The end of a key is specific enough. A key that is a sentence has no such end.
     const end = /\s/.test(key) ? '' : key.split('.').at(-1);
     const parts = end ? linesWith(end) : [];
     return parts.length > MOST_NAMESAKES ? [] : parts;
   });
 }
 
-/** With the places that name them; those ahead that say just what is asked, then those that the app shows itself. */
+/**
+ * The fitting texts, with the places in the code that name them. First come those that say exactly what is asked, then those
+ * that the app shows itself.
+ */
 export function findShownTexts(paths, screenTexts, { asked, functions }) {
   const texts = findTexts(screenTexts, asked, functions).slice(0, MOST_TEXTS);
   const users = findUsers(

@@ -10,7 +10,7 @@ const TITLE = /^( *)(?:(describe|test|it)[\w.]*|\]\))\((['"`])(.+?)\3/gm;
 
 const isCode = (name) => /^[\w./-]+\.(ts|vue|mjs|css)$/.test(name) && existsSync(name);
 
-/** The code files that an answer names, each with the function that stands ahead of it, if one does. */
+/** The code files that an answer names, each with the function that is named before it, if any. */
 function placesOf(answer) {
   const places = [];
   let members = [];

@@ -1,4 +1,4 @@
-/** They stand in every question, and tell nothing of its subject. */
+/** Words that can stand in any question and say nothing about its subject. */
 const EVERYDAY = new Set(
   `a actually after all already also am an and any anyone anything are as ask asked asks at away be because
   become becomes been before being between bring brings brought but by can change changed changes choose
@@ -32,12 +32,12 @@ const NAMES = [
   [/cm420/g, 'gavro'],
   [/\bvelmora( plus)?\b|pv2[13]0/g, 'film'],
   [/pv220/g, 'uv'],
-  // It makes prints, and a print is a job: "print" and "printer" must not be one word.
+  // A printer makes prints, and a print is a job: "print" and "printer" must not be one word.
   [/\bprinters?\b/g, 'printmachine'],
 ];
 
 const ENDING = /(ion|e?ment|ness|ing|est|er|ed|ly|y)$/;
-/** Without its ending: "copies" and "copy", "stopped" and "stop" are one word, "minimize" is "minimise". */
+/** A word without its ending: "copies" and "copy", "stopped" and "stop" are one word, "minimize" is "minimise". */
 export function stemOf(word) {
   const single = word
     .replaceAll('iz', 'is')

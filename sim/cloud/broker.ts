@@ -12,7 +12,7 @@ export interface Broker {
   close(): Promise<void>;
 }
 
-/** The MQTT broker over which users hear their machines. */
+/** The MQTT broker that passes the machines' reports on to their owners' apps. */
 export async function startBroker(cloud: CloudState): Promise<Broker> {
   const broker = await Aedes.createBroker({
     authenticate(client, username, password, done) {

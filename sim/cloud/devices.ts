@@ -32,7 +32,7 @@ export interface PermanentToken {
   permanentToken: string;
 }
 
-/** The machines of all accounts. Owners hear their machines' messages over MQTT. */
+/** The machines of all accounts. Their owners get the machines' reports over MQTT. */
 export class CloudDevices extends EventEmitter<{
   message: [owner: CloudUser, deviceId: string, message: object];
 }> {
@@ -40,21 +40,21 @@ export class CloudDevices extends EventEmitter<{
   private readonly tokens = new Map<CloudUser, Map<string, PermanentToken>>();
   private readonly bindCodes = new Map<string, CloudUser>();
 
-  /** With it a new machine says into whose account it comes. */
+  /** A new machine sends this code to join the owner's account. */
   createBindCode(owner: CloudUser): string {
     const code = randomKey(12);
     this.bindCodes.set(code, owner);
     return code;
   }
 
-  /** A code serves once. */
+  /** Each code can be used only once. */
   redeemBindCode(code: string): CloudUser | undefined {
     const owner = this.bindCodes.get(code);
     this.bindCodes.delete(code);
     return owner;
   }
 
-  /** Whoever binds a machine takes it from its last owner. */
+  /** Binds a machine to an account, which takes it from its last owner. */
   bind(device: CloudDevice, owner: CloudUser): void {
     if (!this.find(owner, device.id)) this.unbind(device.id);
     this.bound.set(device.id, { device, owner, isOnline: false });
@@ -92,7 +92,7 @@ export class CloudDevices extends EventEmitter<{
       .map(({ device, isOnline }) => ({ id: device.id, isOnline, ...device.describe() }));
   }
 
-  /** In whatever account. */
+  /** Whether the machine belongs to any account. */
   has(id: string): boolean {
     return this.bound.has(id);
   }

@@ -116,7 +116,7 @@ async function handle(request: IncomingMessage, response: ServerResponse, cloud:
   const length = isWhole && { 'content-length': Buffer.byteLength(body) };
   response.writeHead(status, { 'content-type': type, ...length, ...raw.headers });
   if (isWhole) response.end(body);
-  // Who no longer wants the rest just leaves.
+  // An app that no longer wants the rest just closes the connection.
   else await pipeline(Readable.from(body), response).catch(() => undefined);
 }
 

@@ -5,17 +5,17 @@ export interface PublishedPackage {
   version: string;
   notes: { en: string; zh: string };
   content: Uint8Array;
-  /** What is sent is not what was published. */
+  /** The download differs from what was published. */
   isDamaged?: boolean;
   /** Its download stops half way, without an end. */
   stalls?: boolean;
 }
 
-/** What there is for each machine and its accessories, by the machine's serial number. */
+/** The packages for each machine and its accessories, by the machine's serial number. */
 export class PackageCatalogue {
   private readonly offers = new Map<string, (() => PublishedPackage[])[]>();
 
-  /** What is newer than the machine has; asked at every check. */
+  /** `offer` answers the packages that are newer than the machine's own. It is called at every check for updates. */
   add(sn: string, offer: () => PublishedPackage[]): void {
     this.offers.set(sn, [...(this.offers.get(sn) ?? []), offer]);
   }

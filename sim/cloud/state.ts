@@ -10,7 +10,7 @@ export interface CloudUser {
   storeId: string;
   accountType: 'store' | 'admin';
   wrongPasswords: number;
-  /** Opens the broker to the user. */
+  /** The user's password for the MQTT broker. */
   mqttPassword: string;
 }
 
@@ -32,7 +32,7 @@ export interface ScanUpload {
   medias: string[];
 }
 
-/** What a phone without a sign-in of its own calls itself. */
+/** The token of a phone on which nobody has signed in. */
 const PHONE_TOKEN = 'desktop-user-token';
 
 /** From this many wrong passwords on, the account wants a captcha. */
@@ -51,10 +51,10 @@ export class CloudState extends EventEmitter<{ switched: [] }> {
   storeClockAhead = 0;
   /** The parts of objects that are still coming, by upload and part. */
   readonly objectParts = new Map<string, Map<string, Uint8Array>>();
-  /** Of lasers, by their serial number. */
+  /** The camera corrections of lasers, by serial number. */
   readonly cameraCorrections = new Map<string, { calibrationFile: string; fileHash: string }>();
   readonly scanUploads = new Map<string, ScanUpload>();
-  /** What support has been sent. */
+  /** The reports that were sent to support. */
   readonly reports: Record<string, unknown>[] = [];
   /** What a person or a test turns on the control page. */
   readonly switches = {

@@ -44,7 +44,7 @@ function config(ossType: number, overwrite = true): UploadConfig {
   };
 }
 
-/** Waits for the outcome, which only the callbacks tell. */
+/** Waits for the outcome, which is only reported by the callbacks. */
 async function outcome(run: (options: UploadOptions) => Promise<void>, options: UploadOptions = {}) {
   const progress: number[] = [];
   const result: { url?: string; readAddress?: string; error?: Error } = {};

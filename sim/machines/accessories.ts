@@ -23,7 +23,7 @@ const FIRMWARE_FILE = 4;
 const PACKAGE_BYTES = 512 * 1024;
 const PURIFIER_TYPE = '452124528';
 
-/** By the name of their packages; each begins with what it is for. */
+/** The firmware versions, by the name of the accessory's packages. Each package begins with this name and its version. */
 const initialVersions = { bigPurifier: '40.212.018', dongle: '40.214.006', 'airpump2.0': '40.210.011' };
 type AccessoryName = keyof typeof initialVersions;
 
@@ -38,17 +38,17 @@ function packageFor(accessory: AccessoryName, version: string): Uint8Array {
   return content;
 }
 
-/** What hangs on a machine: a dongle, through it an air purifier once they are paired, and an air assist. */
+/** The accessories of a machine: a dongle, through it an air purifier once they are paired, and an air assist. */
 export class MachineAccessories {
   readonly versions = { ...initialVersions };
-  /** How long a package burns. */
+  /** How long an update takes, in ms. */
   times = { burn: 20_000 };
   isPaired = false;
   /** "A0" is off, "A1" to "A4" are fixed; with "C" the purifier follows the job. */
   gear = 'A0';
   private isScanning = false;
   private burning?: { accessory: AccessoryName; startedAt: number; timer: ReturnType<typeof setTimeout> };
-  /** Of the last burning, also after its end. */
+  /** How much of the last update is done, also after its end. */
   private burntShare = 1;
   private afterJob?: ReturnType<typeof setTimeout>;
   private begun?: Job;
@@ -84,14 +84,14 @@ export class MachineAccessories {
     return { data_b64: Buffer.from([0xf0, ...reply, checksumOf(reply), 0xf7]).toString('base64') };
   }
 
-  /** The answer begins with the word of the command. */
+  /** Answers a command. The answer begins with the command's first word. */
   ask(id: number | undefined, command: string): string | undefined {
     const [word = '', ...words] = command.trim().split(' ');
     const answer = id === DONGLE_ID ? this.askDongle(word, words) : this.askPurifier(id, word, words);
     return answer === undefined ? undefined : `${word} ${answer}`;
   }
 
-  /** By the ids of their boards, as machines list them that manage their accessories themselves. */
+  /** The accessories by the ids of their boards, as machines list them that manage their accessories themselves. */
   get boards() {
     return {
       dongle: { dev_id: DONGLE_ID, status: this.machine.switches.dongle },
@@ -180,7 +180,7 @@ export class MachineAccessories {
     if (type === 'WORK_STARTED') {
       clearTimeout(this.afterJob);
       const { current } = this.machine.job;
-      // The line stands at the beginning of the program, which a job that goes on has behind it.
+      // The gear stands at the beginning of the program, so a job that is resumed doesn't set it again.
       if (this.begun === current) return;
       this.begun = current;
       const gear = this.machine.program?.motion.match(/^M9039 (\S+)/m)?.[1];
@@ -224,7 +224,7 @@ export class MachineAccessories {
     return this.machine.files.path(fileType, filename);
   }
 
-  /** Burns a package that has come into the accessory that it is for. */
+  /** Installs a package that has arrived in its accessory. */
   async burn(filename: unknown, fileType?: number): Promise<void> {
     const { machine } = this;
     if (this.isBurning) throw new MachineRefusal(503, 'an accessory is upgrading');
@@ -252,7 +252,7 @@ export class MachineAccessories {
     if (accessory === 'bigPurifier') this.tellLink('EXT_PURIFIER', true);
   }
 
-  /** Half a package is none. */
+  /** Breaks an update off: the accessory keeps its old firmware. */
   private abort(): void {
     if (!this.burning) return;
     this.burntShare = this.progress.curr_progress / 100;

@@ -7,7 +7,7 @@ const BUTTON_WINDOW = 15_000;
 
 /** An app's connection, as far as it is admitted. */
 export interface Visitor {
-  /** Somebody has plugged in a cable for it, which is as good as the button. */
+  /** The app is connected by a cable, which counts like pressing the button. */
   readonly comesByCable?: boolean;
   userId?: string;
   sessionToken?: string;

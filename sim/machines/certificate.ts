@@ -71,7 +71,7 @@ export function makeCertificate(addresses: readonly string[]): Certificate {
   };
 }
 
-/** The certificate of the last start, so that a browser has to be told only once to trust the machines. */
+/** The certificate of the last start, so that the user has to make his browser trust the machines only once. */
 export function keepCertificate(file: string, addresses: readonly string[]): Certificate {
   try {
     return JSON.parse(readFileSync(file, 'utf8'));

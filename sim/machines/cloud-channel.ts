@@ -14,8 +14,8 @@ export interface CloudOptions {
 }
 
 /**
- * The way to a machine that only the cloud reaches. It carries all orders there, but may tell only that they were delivered:
- * the machine's reply comes as a message of its own, for which not every request waits.
+ * The connection to a machine that only the cloud reaches. It carries all orders there, but may only confirm that they were
+ * delivered: the machine's reply comes as a message of its own, for which not every request waits.
  */
 export function joinByCloud(machine: Machine, { bringsReplies = false }: CloudOptions = {}): DeviceChannels {
   const { cloudId: id, deviceCode: extId, sn: snCode } = machine.model;

@@ -22,7 +22,7 @@ export function topicOf({ ways }: Machine, { module, type }: Report): string | u
   return ways.topics?.[module] ?? TOPICS[module];
 }
 
-/** What it has told last, as the cloud keeps it. */
+/** The machine's last reports, as the cloud keeps them. */
 export const lastReportsOf = (machine: Machine) =>
   machine.ways.lastReports?.() ?? {
     '/device/info': { info: machineInfo(machine) },

@@ -20,13 +20,13 @@ import { MachineRefusal } from './request';
 import { startTestMachines } from './test-machines';
 
 /**
- * How jobs and frames of the named lasers are started, held and ended, with a second phone beside this one. The lines
- * stand in several test files, which run side by side.
+ * Tests how jobs and frames of the named lasers are started, paused and ended while a second phone is connected. The lasers
+ * are spread over several test files, which run side by side.
  */
 export async function testCommands(names: readonly string[]): Promise<void> {
   const machines = await startTestMachines();
   beforeAll(() => startFastClock(10));
-  // It watches the clock for sleeps.
+  // The bridge watches the clock to notice when the phone sleeps, so it has to see the fast one.
   beforeAll(initBridgeRpc);
   beforeEach(() => {
     vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
@@ -36,7 +36,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     return () => vi.unstubAllGlobals();
   });
 
-  /** On the fast clock: whatever is still on its way has arrived. */
+  /** After this time on the fast clock, everything that was sent has arrived. */
   const SETTLING = 2000;
   const OWN = 'T1';
   /** Where the phone keeps what it has sent. */
@@ -82,13 +82,13 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await vi.waitFor(() => expect(machine.connections).toBe(0));
     });
 
-    /** The result finds the machine again. */
+    /** Calling the result restores the link. */
     function loseLink(): () => Promise<void> {
       link.loseLink();
       return () => link.findLink();
     }
 
-    /** Gives the machine a job, as whichever phone. */
+    /** Gives the machine a job with any task id, so that it may be this phone's or another one's. */
     async function giveJob(taskId: string): Promise<void> {
       prepareJob(taskId);
       await becomes('BEFORE_START');
@@ -141,7 +141,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
   ] as const;
   const darkRoad = ['a cloud that brings no replies', leaveLan] as const;
 
-  /** Calls back ahead of each request to the machine. */
+  /** Calls back before each request to the machine. */
   function onRequests({ apis }: ProcessingExt, call: () => void): void {
     for (const [name, run] of Object.entries(apis!)) {
       if (typeof run !== 'function') continue;
@@ -161,9 +161,9 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     );
 
   describe.each(lines)('a $name', (line) => {
-    test('an empty answer neither closes its lid nor keeps it from being connected and stopped', async () => {
+    test('an empty answer neither makes its lid count as closed nor keeps it from being connected and stopped', async () => {
       const asked = new Set<string>();
-      /** Answers what goes wrong. */
+      /** Answers what goes wrong, if anything does. */
       async function tryJob(): Promise<string | undefined> {
         const { job, machine, part, showOwnJob } = await connect(line);
         machine.setSwitches({ lidOpen: true });
@@ -186,7 +186,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(await tryJob()).toBeUndefined();
       const faults: string[] = [];
       for (const empty of asked) {
-        // Without these two nobody knows whose machine it is, and which.
+        // Without these two answers the app can't know which machine it is, and whose.
         if (/parity|machine-?info/i.test(empty)) continue;
         machine.distort = (name, answer) => (name === empty ? null : answer);
         const fault = await tryJob().catch(String);
@@ -203,7 +203,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('ready');
     });
 
-    test.each(roads)('is stopped again when it answers a stop and burns on, over %s', async (_, takeRoad) => {
+    test.each(roads)('is stopped again if it confirms a stop and burns on, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -249,7 +249,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     test.each<[string, object]>([
       ['a word that nobody knows', { subMode: 'cooling', state: 'WorkCooling' }],
       ['a word with nothing beside it', { desc: null }],
-    ])('shows who connects meanwhile that it works, by %s', async (_, odd) => {
+    ])('shows a phone that connects meanwhile that it works, by %s', async (_, odd) => {
       const machine = machines.machineOf(line.sn);
       machine.program = { motion: '' };
       machine.job.prepare({ kind: 'processing', taskId: OTHERS });
@@ -266,7 +266,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
-    test('keeps no cancelled job for its button, though it has answered the first stop and ignored it', async () => {
+    test('keeps no cancelled job for its button, though it has confirmed the first stop and ignored it', async () => {
       const { job, machine, showOwnJob } = await connect(line);
       await showOwnJob();
       vi.spyOn(machine.job, 'stop').mockReturnValueOnce();
@@ -274,7 +274,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
-    test.each(roads)('is not paused when it answers a pause and burns on, over %s', async (_, takeRoad) => {
+    test.each(roads)('is not paused when it confirms a pause and burns on, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -308,7 +308,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       },
     );
 
-    test('is stopped as soon as it knows the phone again, whose session has ended ahead of the cancel', async () => {
+    test('is stopped as soon as the phone has signed in again, if its session had ended before the cancel', async () => {
       const { job, machine, loseLink, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -323,7 +323,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     });
 
     test.each([...roads, darkRoad])(
-      'has stopped, though its report of that is lost, over %s',
+      'counts as stopped, though its report of that is lost, over %s',
       async (_, takeRoad) => {
         const { ext, job, machine, showOwnJob, becomes } = await connect(line);
         await showOwnJob();
@@ -339,7 +339,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       },
     );
 
-    test('has paused and stopped when it reports so, though its answers are lost', async () => {
+    test('counts as paused and stopped when it reports so, though its answers are lost', async () => {
       const { job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -351,7 +351,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(Date.now() - start).toBeLessThan(6000);
     });
 
-    test.each(roads)('has ended when it refuses a cancel for that, over %s', async (_, takeRoad) => {
+    test.each(roads)('has ended when it refuses a cancel for that reason, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -364,7 +364,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(await outcome(job.cancel())).toBe('done');
     });
 
-    test('has paused when it reports so ahead of its answer, though it answers no question', async () => {
+    test('counts as paused when it reports so before it answers, though it answers no question', async () => {
       const { job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -374,7 +374,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     });
 
     test.each(roads)(
-      'has paused when somebody has held it ahead of the tap, over %s',
+      'counts as paused when somebody else has paused it before the tap, over %s',
       async (_, takeRoad) => {
         const { ext, job, machine, giveJob, becomes } = await connect(line);
         await giveJob(OWN);
@@ -420,7 +420,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     });
 
     test.skipIf(line.startsByButton)(
-      'is held by a pause that follows the tap to go on, however late that comes',
+      'is paused by a tap on "pause" after one on "go on", however late the first one arrives',
       async () => {
         const { job, machine, showOwnJob, becomes } = await connect(line);
         await showOwnJob();
@@ -442,7 +442,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
     const startedRoads = line.startsByButton ? [] : roads;
     test.each(startedRoads)(
-      'goes on waiting when a pause takes its start back, over %s',
+      'still waits for its start when a pause takes that back, over %s',
       async (_, takeRoad) => {
         const { ext, job, machine, showOwnJob } = await connect(line);
         await showOwnJob();
@@ -456,7 +456,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       },
     );
 
-    test('is held and ended by every call of the native screens, too', async () => {
+    test('is also paused and ended by every call of the native screens', async () => {
       const { ext, machine, showOwnJob, becomes } = await connect(line);
       const device = { ext: { value: ext }, extId: { value: ext.id } };
       setExtGetter(() => ext as never);
@@ -481,7 +481,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     test.each([
       { by: 'this phone', phase: 'idle' },
       { by: 'another one', phase: 'running' },
-    ])('found again behind a lost cancel, with a job of $by, it is $phase', async ({ by, phase }) => {
+    ])('found again after a lost cancel, with a job of $by, it is $phase', async ({ by, phase }) => {
       const { job, machine, loseLink, prepareJob, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
@@ -508,7 +508,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('running');
     });
 
-    test('ends a cancelled job that it takes up late, by whatever name', async () => {
+    test('ends a cancelled job that it begins late, under any name', async () => {
       const { ext, job, machine, prepareJob } = await connect(line);
       const { delivery } = ext as unknown as DeliveringExt;
       const sent = outcome(
@@ -526,7 +526,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
-    test('ends a job that the app has sent before its new start, when the upload is cancelled', async () => {
+    test('ends a job that the app has sent before it was restarted, when the upload is cancelled', async () => {
       const machine = machines.machineOf(line.sn);
       const instanceId = `${line.name}:${line.sn}`;
       const store = BaseProcessManager.getTaskStore();
@@ -539,7 +539,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       machine.job.prepare({ kind: 'processing', taskId: OWN });
       machine.pressButton();
       const records = await store.getAll();
-      // The phone takes its time.
+      // The phone reads its records slowly.
       vi.spyOn(store, 'getAll').mockImplementation(() => sleep(SETTLING).then(() => records));
       const { job } = await connect(line);
       expect(await outcome(job.cancelUpload())).toBe('done');
@@ -577,7 +577,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await vi.waitFor(() => expect(job.state.isLocalTask).toBe(false));
     });
 
-    test('tells how long a job has run that has begun while the link was lost', async () => {
+    test('shows how long a job has run that began while the link was lost', async () => {
       const { ext, machine, loseLink, showOwnJob } = await connect(line);
       await showOwnJob();
       const findAgain = loseLink();
@@ -586,13 +586,13 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await findAgain();
       const { processManager } = ext;
       const difference = () => processManager!.getProcessingState().elapsedTimeMs - machine.job.elapsed;
-      // The Fennow Max is asked by the page.
+      // The Fennow Max has no process manager: its page asks the machine for the time.
       if (processManager) await vi.waitFor(() => expect(Math.abs(difference())).toBeLessThan(3000));
     });
 
-    test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
+    test('ends its frame when the page is left, even one that could not be stopped, but ends no job', async () => {
       const { ext, frame, machine, giveJob, becomes } = await connect(line);
-      // A Gavro's head has to report its way there.
+      // A Gavro has to report that its head has arrived at the frame, so its reports can't be lost.
       const unheard = line.Ext === Cm420Ext ? [] : ['unheard'];
       for (const trouble of ['', 'refused', 'held', 'told as another', ...unheard]) {
         const refuses = trouble === 'refused';
@@ -626,7 +626,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('running');
     });
 
-    test('ends its frame when the page is left, also behind a moment of idleness', async () => {
+    test('ends its frame when the page is left, even after it has reported to be idle for a moment', async () => {
       const { ext, frame, machine } = await connect(line);
       await frame.start(FRAME);
       await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
@@ -658,7 +658,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('running');
     });
 
-    test('burns on when the phone whose frame it has ended leaves that', async () => {
+    test('goes on with a job when a phone leaves whose frame has ended for that job', async () => {
       const { frame, machine, giveJob, becomes } = await connect(line);
       await frame.start(FRAME);
       await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
@@ -675,7 +675,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       ['cancel', ({ job }: Laser) => job.cancel()],
       ['end of its page', ({ frame }: Laser) => frame.abandon()],
     ] as const;
-    test.each(endings)('does not frame behind the %s, at whatever step it comes', async (_, end) => {
+    test.each(endings)('does not frame after the %s, at whatever step that comes', async (_, end) => {
       const laser = await connect(line);
       const { ext, frame, machine } = laser;
       let left = 0;
@@ -697,7 +697,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect({ begun, kind: machine.job.current?.kind }).toEqual({ begun: 'done', kind: 'frame' });
     });
 
-    test('takes a job in place of the frame that is still on its way, at whatever step', async () => {
+    test('takes a job in place of a frame that is still being sent, at whatever step', async () => {
       const { ext, frame, machine, showOwnJob } = await connect(line);
       let left = 0;
       let sent: Promise<string> | undefined;
@@ -747,7 +747,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       }
     });
 
-    test('follows the last outline, also one that comes while another is on its way', async () => {
+    test('frames the last outline, even if that comes while another one is still being sent', async () => {
       const { ext, frame, machine } = await connect(line);
       await frame.start(FRAME);
       await sleep(SETTLING);
@@ -762,7 +762,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.program?.motion).toBe(OTHER_FRAME);
     });
 
-    test('takes another outline while its button holds the frame, and none once that has ended', async () => {
+    test('takes another outline while its button has paused the frame, and none once the frame has ended', async () => {
       const { frame, machine } = await connect(line);
       expect(await outcome(frame.start(FRAME))).toBe('done');
       await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
@@ -778,7 +778,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
-    test.each(endings)('that begins late does not frame behind the %s', async (_, end) => {
+    test.each(endings)('that begins late does not frame after the %s', async (_, end) => {
       const laser = await connect(line);
       const { frame, machine } = laser;
       machine.setSwitches({ orderDelay: 2500 });
@@ -802,7 +802,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       { ...line, since: 'was started anew', phase: 'running' },
     ]);
   test.each(cancelledRuns)(
-    'a $name that did not hear the cancel until the app was closed, and $since, is $phase after its new start',
+    'a $name that did not get the cancel until the app was closed, and $since, is $phase after its new start',
     async ({ since, phase, ...line }) => {
       const { job, machine, part, loseLink, showOwnJob, becomes } = await connect(line);
       const isHeld = / and goes on| anew/.test(since);

@@ -6,7 +6,7 @@ import { controlPage } from './control-page';
 import type { SimulatedMachine } from './simulated-machine';
 import { workpieceOf } from './workpiece';
 
-/** On the address of the phone. */
+/** The port of the machines' page, on the phone's address. */
 export const MACHINES_PORT = 9700;
 
 export interface ControlServer {
@@ -47,7 +47,7 @@ const actions: Record<string, (machine: SimulatedMachine, body: never) => unknow
   button: (machine) => machine.pressButton(),
   forget: (machine) => machine.admission.forgetUsers(),
   expire: (machine) => machine.admission.endSessions(),
-  /** Lets the machine say anything, such as an alarm. */
+  /** Makes the machine send any report, such as an alarm. */
   report: (machine, report: Parameters<SimulatedMachine['report']>[0]) => machine.report(report),
 };
 

@@ -6,8 +6,9 @@ export { sleepPhone } from '@/common/fake-sleep';
 const STEP = 2;
 
 /**
- * For tests: app and machine live so many times as fast; files and sockets don't. A busy computer makes all of them
- * slower alike. The result ends it, and with it all timers that wait: machines may stay in the middle of something.
+ * For tests: time passes `speed` times as fast for app and machine, but not for files and sockets. A busy computer slows all
+ * of them down alike. Calling the result ends this, and with it all timers that still wait: machines may be left in the
+ * middle of something.
  */
 export function startFastClock(speed = 50): () => void {
   const clock = setInterval(() => vi.advanceTimersByTime(STEP * speed), STEP);

@@ -4,7 +4,7 @@ import { sleepPhone, startFastClock } from './fast-clock';
 import { connect, FRAME, OLD, sendDesign } from './fennow-bench';
 import { leaveLan, loseWork } from './join-extension';
 
-test('a frame that has come to rest while the phone slept does not go round again', async () => {
+test('a frame that has ended while the phone slept does not start another round', async () => {
   const { ext, machine } = await connect(OLD);
   onTestFinished(startFastClock());
   await ext.frame.start(FRAME);
@@ -15,7 +15,7 @@ test('a frame that has come to rest while the phone slept does not go round agai
   expect(ext.frame.isRunning).toBe(false);
 });
 
-test('a phone that wakes behind its frame ends no job that another one has begun since', async () => {
+test('a phone that wakes after its frame has ended does not end a job that another one has begun since', async () => {
   const { ext, machine } = await connect(OLD);
   onTestFinished(startFastClock(5));
   await ext.frame.start(FRAME);
@@ -36,7 +36,7 @@ test('a phone that wakes behind its frame ends no job that another one has begun
   expect(machine.job.phase).toBe('running');
 });
 
-test('a frame over whose upload the phone has slept does not go round again', async () => {
+test('a frame during whose upload the phone has slept does not start another round', async () => {
   const { ext, machine } = await connect(OLD);
   onTestFinished(startFastClock());
   const { uploadGcode } = ext.apis!;
@@ -51,7 +51,7 @@ test('a frame over whose upload the phone has slept does not go round again', as
   expect(ext.apis!.uploadGcode).toHaveBeenCalledTimes(1);
 });
 
-test('no round of a frame follows one whose end the cloud tells behind the loss of the LAN', async () => {
+test('a frame does not start another round when the cloud reports the end of the last one after the LAN was lost', async () => {
   const { ext, machine } = await connect(OLD);
   await ext.frame.start(FRAME);
   await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
@@ -66,7 +66,7 @@ test('no round of a frame follows one whose end the cloud tells behind the loss 
   expect(ext.page.walkBorder.visible).toBe(false);
 });
 
-test('no round of a frame follows a cancel that comes as the one before ends', async () => {
+test('a frame does not start another round after a cancel that comes as the last one ends', async () => {
   const { ext, machine } = await connect(OLD);
   await ext.frame.start(FRAME);
   await new Promise<void>((resolve) => {
@@ -80,7 +80,7 @@ test('no round of a frame follows a cancel that comes as the one before ends', a
   expect(ext.page.walkBorder.visible).toBe(false);
 });
 
-test('whoever leaves as a round begins leaves no other behind, though it ends ahead of its stop', async () => {
+test('leaving as a round begins keeps the next one from starting, even if the round ends before its stop arrives', async () => {
   const { ext, machine } = await connect(OLD);
   onTestFinished(() => machine.setSwitches({ haltDelay: 0 }));
   machine.setSwitches({ haltDelay: 700 });
@@ -99,14 +99,14 @@ test('whoever leaves as a round begins leaves no other behind, though it ends ah
 test.each<[string, (phone: Awaited<ReturnType<typeof connect>>) => void]>([
   ['the machine has ended', ({ machine }) => machine.job.stop()],
   [
-    'went with the power, of which the cloud knew nothing',
+    'went with the power, which the cloud has not noticed',
     ({ ext, machine }) => {
       ext.onConnectStatusChange(false, true);
       loseWork(machine);
       ext.onConnectStatusChange(true, true);
     },
   ],
-])('a frame that %s does not go on behind the marks of a calibration', async (_, endFrame) => {
+])('a frame that %s does not go on after the marks of a calibration', async (_, endFrame) => {
   const phone = await connect(OLD);
   const { ext, machine } = phone;
   await ext.frame.start(FRAME);
@@ -136,7 +136,7 @@ test.each([
     },
   ],
 ] as [string, (phone: Awaited<ReturnType<typeof connect>>) => Promise<unknown>][])(
-  'a job goes on while the phone sleeps, also behind a frame that was %s',
+  'a job goes on while the phone sleeps, even after a frame that was %s',
   async (_, endFrame) => {
     const phone = await connect(OLD);
     const { ext, machine } = phone;
@@ -154,14 +154,14 @@ test.each([
   },
 );
 
-/** Newer firmware may tell it, and frames on. */
+/** Reports the end of a round, as newer firmware may do while it goes on framing. */
 async function tellEndOfRound({ ext, machine }: Awaited<ReturnType<typeof connect>>): Promise<void> {
   const ends = vi.spyOn(ext.deviceCmdHandler, 'handleSocketMessage');
   machine.notice('STATUS_CONTROLLER', 'WORK_FINISHED', 'framing');
   await vi.waitFor(() => expect(ends).toHaveBeenCalled());
 }
 
-test('leaving ends a frame that goes round by itself, also once the machine has told the end of a round', async () => {
+test('leaving ends a frame that repeats itself, even once the machine has reported the end of a round', async () => {
   const phone = await connect();
   const { ext, machine } = phone;
   await ext.frame.start(FRAME);
@@ -171,7 +171,7 @@ test('leaving ends a frame that goes round by itself, also once the machine has 
   expect(machine.job.phase).toBe('idle');
 });
 
-test('leaving ends a frame, also behind a job whose end was not heard', async () => {
+test('leaving ends a frame, also after a job whose end was not reported', async () => {
   const { ext, machine } = await connect();
   expect(await sendDesign(ext)).toBe('success');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
@@ -184,7 +184,7 @@ test('leaving ends a frame, also behind a job whose end was not heard', async ()
   expect(machine.job.phase).toBe('idle');
 });
 
-test('a job behind whose start somebody ends his frame once more is not told as cancelled', async () => {
+test('a job is not reported as cancelled when somebody ends his frame again after its start', async () => {
   const { ext, machine } = await connect();
   expect(await sendDesign(ext)).toBe('success');
   machine.pressButton();
@@ -204,8 +204,8 @@ test.each<[string, (ext: Awaited<ReturnType<typeof connect>>['ext']) => void]>([
       ext.onConnectStatusChange(true, true);
     },
   ],
-  ['the end of the one before was told', ({ work }) => work.handleProcessingStatusChange('WORK_STOPED')],
-])('a frame that was on its way as %s goes round', async (_, happen) => {
+  ['the end of the one before was reported', ({ work }) => work.handleProcessingStatusChange('WORK_STOPED')],
+])('a frame that was being sent as %s repeats itself', async (_, happen) => {
   const { ext, machine } = await connect(OLD);
   const chooseTool = ext.apis!.setToolType!;
   ext.apis!.setToolType = async (request) => {
@@ -240,7 +240,7 @@ test('a frame that the machine refuses fails', async () => {
 });
 
 test.each(['G0X10Y10\nG1X400Y10\n', 'G0 X10 Y-40\nG1 X20\n'])(
-  'a frame that leads the head against its stop does not begin: %j',
+  'a frame that would move the head against its end stop does not begin: %j',
   async (program) => {
     const { ext, machine } = await connect();
     await expect(ext.startWalkBorder(program)).rejects.toMatchObject({ key: 'boundary' });
@@ -261,9 +261,9 @@ test('a frame that does not stop keeps the button that ends it', async () => {
   expect(ext.page.walkBorder.visible).toBe(false);
 });
 
-test('a frame that its button holds is no job of another phone behind a lost link', async () => {
+test("a frame that was paused by the machine's button is not taken for another phone's job after a lost link", async () => {
   const { ext, machine, link } = await connect();
-  // The last job, which it keeps naming.
+  // The machine still names its last job.
   machine.configs.taskId = 'T0';
   await ext.startWalkBorder(FRAME);
   machine.pressButton();
@@ -271,13 +271,13 @@ test('a frame that its button holds is no job of another phone behind a lost lin
   await link.findLink();
   expect(ext.job.state).toMatchObject({ stage: 'PAUSE_PROCESS', taskId: '' });
   expect(await ext.getDeviceTaskId()).toBeUndefined();
-  // It has the button that ends the frame.
+  // The page has to show the button that ends the frame.
   expect(ext.page.walkBorder.visible).toBe(true);
   await ext.stopWalkBorder();
   expect(machine.job.phase).toBe('idle');
 });
 
-test('a frame gets its button back behind a lost link, also when the machine tells its state late', async () => {
+test('the button that ends a frame is back after a lost link, even when the machine reports its state late', async () => {
   const { ext, link } = await connect();
   await ext.startWalkBorder(FRAME);
   link.loseLink();

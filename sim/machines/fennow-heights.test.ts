@@ -13,7 +13,7 @@ import { MachineRefusal, type MachineRequest } from './request';
 
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
-  // Out of a project for another machine.
+  // From a project that was made for another machine.
   Object.assign(ext.dataSource!.currentModeData, { focalLen: 45 });
   await ext.processing.parseData({ isWalkBorder: false });
   const check = processGuards.process.run(ext, (_: object) => undefined, { ignoreKeys: ['forceUpdate'] });
@@ -31,7 +31,7 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.measure()).rejects.toBe('device.fennowmini.device_tilted_measurement');
   set({ tilted: false, thickness: 3 });
 
-  // One that is cut off leaves the head beside its place.
+  // A measurement that is interrupted leaves the head in another place.
   const { measure } = ext.apis!;
   const told = vi.spyOn(ext, 'emitError');
   for (const code of ['ECONNABORTED', 'timeout']) {
@@ -47,7 +47,7 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
-test('who has turned to another machine keeps the height and the laser of his design', async () => {
+test('a design keeps its height and its laser when the user switches to another machine during a measurement', async () => {
   const { ext } = await connect();
   const { currentModeData, batchUpdateLaser } = ext.dataSource!;
   const turn = (instanceId: string) => Object.assign(ext.appContext, { instanceId });
@@ -67,7 +67,7 @@ test('who has turned to another machine keeps the height and the laser of his de
   expect(await sendDesign(ext)).toBe('materialHeight');
 });
 
-test('a focus during which the app has ended is repeated for the same place', async () => {
+test('a focus during which the app was closed is repeated at the same place', async () => {
   const { ext, phone, link } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
   const measure = vi.spyOn(ext.apis!, 'measure').mockReturnValue(new Promise(() => undefined));
@@ -80,7 +80,7 @@ test('a focus during which the app has ended is repeated for the same place', as
   expect(await next.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
 });
 
-test('a job whose height was emptied is refused as one without', async () => {
+test('a job whose height was cleared is refused like one without a height', async () => {
   const { ext } = await connect();
   Object.assign(ext.dataSource!.currentModeData, { focalLen: '' });
   await ext.processing.parseData({ isWalkBorder: false });
@@ -88,7 +88,7 @@ test('a job whose height was emptied is refused as one without', async () => {
   await expect(check).rejects.toMatchObject({ key: 'focalLen' });
 });
 
-test('a frame ends where the head stands, also if one answer to that gets lost', async () => {
+test('a frame returns to where the head stands, even if one answer about its position gets lost', async () => {
   const { ext } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
   vi.spyOn(ext.apis!, 'getHeadPosition').mockRejectedValueOnce(new Error('timeout'));
@@ -96,7 +96,7 @@ test('a frame ends where the head stands, also if one answer to that gets lost',
   expect(ext.deviceInfo.headPosition).toEqual({ X: 100, Y: 100 });
 });
 
-test('a job is not burnt at another height than was measured since', async () => {
+test('a job is not burnt at another height than the one that was measured since', async () => {
   const { ext, set } = await connect();
   await prepare(ext);
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
@@ -122,7 +122,7 @@ test('a job is not burnt at another height than was measured since', async () =>
   expect(await send(ext)).toBe('success');
 });
 
-test('a job is not burnt at another height either when the app has ended since that was measured', async () => {
+test('a job is not burnt at another height than the measured one after the app was closed either', async () => {
   const { ext, phone, set, link } = await connect();
   await prepare(ext);
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
@@ -132,7 +132,7 @@ test('a job is not burnt at another height either when the app has ended since t
   const next = await connect(NEW, phone);
   expect(await send(next.ext)).toBe('materialHeight');
   next.link.close();
-  // By the next day it is another piece.
+  // By the next day another piece may lie there.
   const { now } = Date;
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 86_400_000);
   onTestFinished(() => void clock.mockRestore());
@@ -156,7 +156,7 @@ test.each([
   ['', false],
   [' and a new start of the app', true],
 ])(
-  'a project that is opened behind a measurement%s is not burnt at its old height before its user has read so',
+  'a project that is opened after a measurement%s is not burnt at its old height before the user was told',
   async (_, isNewStart) => {
     const first = await connect();
     await first.ext.moveGoToWithCheck({ x: 100, y: 100 });
@@ -166,7 +166,7 @@ test.each([
     const { ext } = isNewStart ? await connect(NEW, first.phone) : first;
     Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
     ext.dataSource!.setDeviceFormValues('focalLen', 5);
-    // Its page makes it anew for each change.
+    // The page makes the job again after each change.
     await prepare(ext);
     await prepare(ext);
     expect(await send(ext)).toBe('materialHeight');
@@ -187,7 +187,7 @@ test('the next user has to measure his own material', async () => {
 });
 
 test.each(['for long', 'so shortly that the cloud has kept its link'])(
-  'who has put a riser in while the machine was off is told to measure again: off %s',
+  'a user who has put a riser in while the machine was off is told to measure again: off %s',
   async (time) => {
     const { ext, machine, set, link } = await connect();
     onTestFinished(() => set({ riser: false }));
@@ -235,7 +235,7 @@ test.each([
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(...warning('fennowmini.heighten_remove')));
     expect(await send(ext)).toBe('support');
     expect(told).toHaveBeenCalledWith(...warning('fennowmax.support_changed'));
-    // Behind a mere check the job may still be made anew.
+    // After a mere check the job may still be made again.
     await ext.checkDataBeforeProcess();
     link.loseLink();
     await link.findLink();
@@ -247,7 +247,7 @@ test.each([
       await vi.waitFor(() => expect(ext.page.drawerStatus).toBe(baseboard));
     }
     expect(await send(ext)).toBe('success');
-    // The machine's button would begin it all the same.
+    // The machine's button would begin the job anyway.
     told.mockClear();
     set({ riser: true, baseboard: false });
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(...warning('fennowmax.support_changed')));
@@ -297,7 +297,7 @@ test.each([
   ['ahead of', 'support', 'idle'],
   ['during', undefined, 'ready'],
 ])(
-  'who puts a riser in %s the transfer of a job is told that it was made without',
+  'a user who puts a riser in %s the transfer of a job is told that the job was made without it',
   async (time, refusal, phase) => {
     const { ext, machine, phone, set } = await connect();
     onTestFinished(() => set({ riser: false }));
@@ -328,7 +328,7 @@ test.each([
   },
 );
 
-test('who has had a riser in all the time is not told so when an answer got lost', async () => {
+test('a user whose riser was in all the time is not told to measure again when an answer got lost', async () => {
   const { ext, set, link } = await connect();
   onTestFinished(() => set({ riser: false }));
   set({ riser: true });
@@ -369,7 +369,7 @@ test.each([
 test.each([
   { end: 'its cancel', told: 0 },
   { end: 'a lost link', told: 1 },
-])('a measurement that fails behind $end tells of that $told times', async ({ end, told }) => {
+])('a measurement that fails after $end reports that $told times', async ({ end, told }) => {
   const { ext, link } = await connect();
   const tell = vi.spyOn(ext, 'emitError');
   vi.spyOn(ext.apis!, 'measure').mockImplementationOnce(async () => {
@@ -381,7 +381,7 @@ test.each([
   expect(tell).toHaveBeenCalledTimes(told);
 });
 
-test('a focus that fails below an opened lid leaves its head there', async () => {
+test('a focus that fails because of an opened lid leaves the head where it is', async () => {
   const { ext, set } = await connect();
   set({ thickness: -20 });
   const { measure } = ext.apis!;
@@ -416,7 +416,7 @@ test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
   expect(steps.slice(0, 2)).toEqual(['go_to', 'measured']);
 });
 
-test('a step of the height that is checked slowly does not come behind the way back up', async () => {
+test('a step downwards whose checks take long does not follow after the head has gone back up', async () => {
   const { ext } = await connect();
   const { getStatus } = ext.apis!;
   vi.spyOn(ext.apis!, 'getStatus').mockImplementationOnce((request) =>
@@ -452,7 +452,7 @@ test('a homing whose answer is lost with the link keeps nobody waiting', async (
   await ext.moveGoTo({ x: 50, y: 50 });
 });
 
-test('a homing that a short power loss has ended does not count as under way', async () => {
+test('a homing that a short power loss has ended does not count as still running', async () => {
   const { ext, machine } = await connect();
   await ext.resetHome();
   vi.spyOn(ext.moves, 'resetOriginHomeStatus').mockReturnValue(undefined);
@@ -478,7 +478,7 @@ describe('the calibration', () => {
     return { flow, machine };
   }
 
-  test('moves no head once it is cancelled, also while the machine is still asked', async () => {
+  test('does not move the head once it is cancelled, even while the machine is still being asked', async () => {
     const phone = await connect();
     const { ext } = phone;
     const { flow } = await startCalibration(phone, 1);
@@ -529,7 +529,7 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
-  test('can burn a cross once more whose end nobody has heard', async () => {
+  test('can burn a cross again if its end was not reported', async () => {
     const phone = await connect();
     const { ext, machine, link } = phone;
     const { flow } = await startCalibration(phone, 1);
@@ -554,7 +554,7 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibPoints()).toEqual(before);
   });
 
-  test('is not taken for none when the machine once answers nothing', async () => {
+  test('does not count as missing when the machine gives one empty answer', async () => {
     const { ext, machine } = await connect();
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
     expect(await ext.setCalibData('R1X0.5Y0.2Z1', 'drivingLaser')).toBe(true);
@@ -582,7 +582,7 @@ describe('the calibration', () => {
     expect(await ext.calibration.storePoints(points)).toBe(false);
     expect(await ext.setCalibData('R1X0.5Y0Z1', 'drivingLaser')).toBe(false);
     expect(await ext.getLaserCalibPoints()).toEqual(before);
-    // A head that doesn't tell its number just now is no other.
+    // A head that doesn't answer with its number just now doesn't count as another one.
     vi.spyOn(ext.apis!, 'getSnCode').mockRejectedValueOnce(new Error('timeout'));
     await ext.uploadCalibLaserGcode(1);
     machine.job.stop();
@@ -602,7 +602,7 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibPoints()).toEqual(before);
   });
 
-  test('is not stored behind a cancel, and does not lead on the next one', async () => {
+  test('is not stored after a cancel, and does not continue with the next one', async () => {
     const phone = await connect();
     const { flow } = await startCalibration(phone, 1);
     const store = vi.spyOn(phone.ext.calibration, 'storePoints');
@@ -618,7 +618,7 @@ describe('the calibration', () => {
     expect(store).not.toHaveBeenCalled();
   });
 
-  test('ends on the machine with the page, which a lost link leaves with a warning', async () => {
+  test('ends on the machine when its page is closed; after a lost link the user is warned', async () => {
     const phone = await connect();
     const { flow, machine } = await startCalibration(phone, 1);
     const burn = async () => {
@@ -648,7 +648,7 @@ describe('the calibration', () => {
     expect(told.mock.lastCall![0]).toBe('device.fennowmax.calibration_may_go_on');
   });
 
-  test('is no good with two crosses at almost one height', async () => {
+  test('fails with two crosses at almost the same height', async () => {
     const phone = await connect();
     const { flow } = await startCalibration(phone, 3);
     Object.assign(flow.state, { current: 2, points: { first: { x: 0, y: 0, z: 2.9 }, second: {} } });
@@ -658,7 +658,7 @@ describe('the calibration', () => {
     expect(phone.machine.job.phase).toBe('idle');
   });
 
-  test('keeps both points or none, and one that can’t be read is not the same as none', async () => {
+  test('stores both points or none, and one that can’t be read does not count as missing', async () => {
     const phone = await connect();
     const { ext, machine, set } = phone;
     const { flow } = await startCalibration(phone, 3);
@@ -695,7 +695,7 @@ describe('the calibration', () => {
     set({ refusesQuestions: false });
   });
 
-  test('is the one before again when the app has ended between its two points', async () => {
+  test('is the former one again when the app was closed between storing its two points', async () => {
     const { ext, machine, phone, link } = await connect();
     const before = await ext.getLaserCalibPoints();
     const { setOffset } = ext.apis!;
@@ -714,7 +714,7 @@ describe('the calibration', () => {
     expect(await next.ext.getLaserCalibPoints()).toEqual(before);
   });
 
-  test('tells why no cross is burnt', async () => {
+  test('says why no cross is burnt', async () => {
     const phone = await connect();
     const { ext, set } = phone;
     const { flow } = await startCalibration(phone, 1);
@@ -730,7 +730,7 @@ describe('the calibration', () => {
     expect(flow.state.mayBurn).toBe(false);
   });
 
-  test('burns no cross behind a cancel, at whatever step it comes', async () => {
+  test('burns no cross after a cancel, at whatever step that comes', async () => {
     const phone = await connect();
     const { ext, machine } = phone;
     const { flow } = await startCalibration(phone, 1);
@@ -782,7 +782,7 @@ describe('the calibration', () => {
     await vi.waitFor(() => expect(ext.page.calibModalVisible).toBe(false));
   });
 
-  test('can be left after an end that was not heard, though the machine has no job to stop', async () => {
+  test('can be left after an end that was not reported, though the machine has no job to stop', async () => {
     const { ext, machine, set, flow } = await burnMarks();
     const report = vi.spyOn(machine, 'notice').mockReturnValue();
     machine.job.stop();

@@ -39,7 +39,7 @@ const taskOf = (id = '') => ({
   originalDataPath: '/data/task/originalData',
 });
 
-/** With a design of one cut on its canvas. */
+/** A Fennow Max on a phone whose canvas holds a design with one cut. */
 export function createFennowOnPhone(used?: FakePlatform) {
   const { phone, fileHelper } = createPhone(used);
   let current = taskOf();
@@ -64,7 +64,7 @@ export function createFennowOnPhone(used?: FakePlatform) {
     deviceContext: { fileHelper, zqm, appDataPath: '/data' },
   });
   const ext = new FennowMaxExt(contexts, 'Mobile');
-  // It would need a page.
+  // The real function would need a page.
   vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
   const { canvasData, deviceData } = createDesign(
     [
@@ -90,7 +90,7 @@ export function createFennowOnPhone(used?: FakePlatform) {
   return { ext, phone };
 }
 
-/** Only browsers tell the progress of a request. */
+/** Only browsers report the progress of a request. */
 export function hideProgress({ apis }: FennowMaxExt): void {
   const { uploadGcode } = apis!;
   apis!.uploadGcode = ({ onUploadProgress: _, ...request }: object & { onUploadProgress?: unknown } = {}) =>

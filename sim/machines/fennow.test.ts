@@ -32,7 +32,7 @@ describe.each([
   { firmware: 'old', sn: OLD },
   { firmware: 'the first', sn: FIRST },
 ])('with $firmware firmware', ({ sn }) => {
-  test('a job that loses its purifier is told of it, also when that was there before the phone', async () => {
+  test('the user is told when a job loses its purifier, even if that was connected before the phone', async () => {
     const { accessories } = machineOf(sn);
     accessories.isPaired = true;
     onTestFinished(() => void Object.assign(accessories, { isPaired: false }));
@@ -56,7 +56,7 @@ describe.each([
     { part: 'exhaust fan', gone: { smokeFan: false }, when: 'unheard' },
     { part: 'baseplate', gone: { baseboard: false }, when: 'unheard' },
     { part: 'riser', there: { baseboard: false, riser: true }, gone: { riser: false }, when: 'unheard' },
-  ])('a job that loses its $part $when is told of it once', async ({ there = {}, gone, when }) => {
+  ])('the user is told once when a job loses its $part $when', async ({ there = {}, gone, when }) => {
     machineOf(sn).setSwitches(there as object);
     onTestFinished(() => machineOf(sn).setSwitches({ riser: false } as object));
     const { ext, machine, set, link } = await connect(sn);
@@ -92,7 +92,7 @@ describe.each([
     expect(await blows()).toBe(true);
   });
 
-  test('a cut blows as hard as another phone has set it, also when the machine does not tell', async () => {
+  test('a cut uses the air strength that another phone has set, even when the machine does not report it', async () => {
     const { ext, machine, phone } = await connect(sn);
     onTestFinished(() => void Object.assign(machine.configs, { airassistCut: 3 }));
     machine.configs.airassistCut = 5;
@@ -133,7 +133,7 @@ describe.each([
   });
 });
 
-describe('no job is told of a part that it does not need', () => {
+describe('the user is not warned of a missing part that his job does not need', () => {
   const isToldBehind = async (ext: FennowMaxExt, begin: () => unknown) => {
     const alarms = vi.spyOn(ext, 'onReceiveError');
     await begin();
@@ -142,7 +142,7 @@ describe('no job is told of a part that it does not need', () => {
     return alarms.mock.calls.length > 0;
   };
 
-  test('as the baseplate is below a riser', async () => {
+  test('such as the baseplate below a riser', async () => {
     const { ext, machine, set } = await connect();
     onTestFinished(() => set({ riser: false }));
     set({ baseboard: false, riser: true });
@@ -151,7 +151,7 @@ describe('no job is told of a part that it does not need', () => {
     expect(await isToldBehind(ext, () => machine.pressButton())).toBe(false);
   });
 
-  test('as the fan may be for that of another phone behind a lost link', async () => {
+  test("such as the fan, if another phone's job may run after a lost link", async () => {
     const { ext, machine, set, link } = await connect();
     expect(await sendDesign(ext)).toBe('success');
     machine.pressButton();
@@ -166,7 +166,7 @@ describe('no job is told of a part that it does not need', () => {
   });
 });
 
-test('the alarm of a fan that is back goes, also when only the LAN was lost meanwhile', async () => {
+test('the alarm of a fan ends when that is back, even when only the LAN was lost meanwhile', async () => {
   const { ext, machine, set } = await connect();
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
   expect(await sendDesign(ext)).toBe('success');
@@ -181,7 +181,7 @@ test('the alarm of a fan that is back goes, also when only the LAN was lost mean
   await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
 });
 
-test('nobody is told to put the baseplate back below a laser that burns on', async () => {
+test('nobody is told to put the baseplate back while the laser above it burns on', async () => {
   const { ext, machine, set } = await connect();
   onTestFinished(() => set({ baseboard: true }));
   machine.program = { motion: '' };
@@ -224,13 +224,13 @@ test.each(['while the phone sleeps', 'and its answer gets lost'])(
   },
 );
 
-/** Also a state that lasts but a moment. */
+/** Waits for the state, even if it only lasts for a moment. */
 const comesTo = (ext: FennowMaxExt, state: MachineState) =>
   new Promise<void>((resolve) => {
     ext.on('UPDATE_DEVICE_INFO', (_, news) => news?.currentStatus === state && resolve());
   });
 
-/** The machine may repeat that job by its button. */
+/** Connects and finishes a job, which the machine's button may then repeat. */
 async function connectBehindJob() {
   const connected = await connect();
   const { ext, machine } = connected;
@@ -243,7 +243,7 @@ async function connectBehindJob() {
   return { ...connected, taskId };
 }
 
-test('a finished job that the machine repeats by its button is told to be for another head', async () => {
+test("the user is warned when the machine's button repeats a job that was made for another head", async () => {
   const { ext, machine, set, taskId } = await connectBehindJob();
   set({ head: 3 });
   await vi.waitFor(() => expect(ext.page.driving).toBe(3));
@@ -253,7 +253,7 @@ test('a finished job that the machine repeats by its button is told to be for an
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 
-test('a job that the machine repeats without its exhaust fan is told of that', async () => {
+test('the user is warned when the machine repeats a job without its exhaust fan', async () => {
   const { ext, machine, set, taskId } = await connectBehindJob();
   set({ smokeFan: false });
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ currentStatus: 'IDLE', smokingFan: false }));
@@ -263,7 +263,7 @@ test('a job that the machine repeats without its exhaust fan is told of that', a
   await vi.waitFor(() => expect(alarms).toHaveBeenCalledOnce());
 });
 
-test('a job that was begun with another head while nobody listened is told to be for another one', async () => {
+test('the user is warned of a job that was begun with another head while no report came through', async () => {
   const { ext, machine } = await connect();
   await sendDesign(ext);
   const begun = comesTo(ext, 'START_PROCESS');
@@ -272,7 +272,7 @@ test('a job that was begun with another head while nobody listened is told to be
   Object.assign(machine.ways.switches!, { head: 3 });
   const told = vi.spyOn(ext, 'emitExtMsg');
   await ext.head.refresh();
-  // Whoever reads that puts the other one in.
+  // After this message the user puts the right head in.
   const warning = { text: 'device.task.working device.fennowmini.not_valid_head', type: 'warning' };
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
@@ -326,7 +326,7 @@ test.each([
     if (cancelled)
       await vi.waitFor(() => expect({ step, phase: machine.job.phase }).toEqual({ step, phase: 'idle' }));
   } while (cancelled);
-  // The last one was left alone.
+  // The last job was not cancelled.
   expect(machine.job.phase).not.toBe('idle');
   expect(step).toBeGreaterThan(1);
 });
@@ -398,7 +398,7 @@ test('a job that may set its material on fire, and one for a machine at work, ar
   expect(ext.checkIsFlammability()).toBe(false);
   await ext.setFlameAlarm(0);
   expect(await sendDesign(ext)).toBe('flammability');
-  // "Go on all the same" is said for one call.
+  // The user's "go on anyway" counts for one call only.
   const answers = { ignoreKeys: ['flammability'] };
   await ext.checkDataBeforeProcess(answers);
   expect(await send(ext)).toBe('flammability');
@@ -408,7 +408,7 @@ test('a job that may set its material on fire, and one for a machine at work, ar
   expect(await send(ext)).toBe('flammability');
   await ext.setFlameAlarm(1);
   expect(await sendDesign(ext)).toBe('success');
-  // Another phone has switched it off again, and the machine doesn't tell.
+  // Another phone has switched it off again, and the machine doesn't report that.
   machine.job.stop();
   machine.configs.flameLevelHLSelect = 0;
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
@@ -420,7 +420,7 @@ test('a job that may set its material on fire, and one for a machine at work, ar
   expect(machine.job.phase).toBe('running');
 });
 
-test('a harmless job of the native screens says nothing of the next one of the page', async () => {
+test("a harmless job of the native screens does not make the page's next job pass as harmless", async () => {
   const { ext } = await connect();
   await ext.setFlameAlarm(0);
   ext.setNativeProcessingParams([{ power: 20, speed: 100 }]);
@@ -444,7 +444,7 @@ test('the head does not follow a curved piece that another machine has measured'
   expect(phone.kitCalls).toContainEqual(['genGCode', expect.objectContaining({ funcName: 'genGCodeSync' })]);
 });
 
-test('a project for a rotary of another machine needs fan, board and lock like any other', async () => {
+test("a project for another machine's rotary attachment needs fan, board and lock like any other", async () => {
   const { ext, set } = await connect();
   leaveIn('LASER_CYLINDER', ext);
   set({ smokeFan: false });
@@ -491,7 +491,7 @@ test.each(['while it is connected', 'while the app is closed'])(
 test.each([
   { name: 'was broken off while the app was closed', isHeard: false },
   { name: 'was heard to end', isHeard: true },
-])('a job that $name is told at the next start only if it is news', async ({ isHeard }) => {
+])('a job that $name is reported at the next start only if that is news', async ({ isHeard }) => {
   onTestFinished(startFastClock());
   BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
   const { ext, machine, phone, link } = await connect();
@@ -515,7 +515,7 @@ test.each([
 
 type Bench = Awaited<ReturnType<typeof connect>>;
 
-/** Each leaves the machine, and answers how it is found again. */
+/** Each one loses the machine, and answers how to find it again. */
 const gaps: Record<string, (bench: Bench) => () => Promise<unknown>> = {
   'the app is closed': ({ link, phone }) => {
     link.close();
@@ -535,7 +535,7 @@ const gaps: Record<string, (bench: Bench) => () => Promise<unknown>> = {
 };
 
 test.each(Object.keys(gaps))(
-  'a job that was broken off while %s is told once, behind that of another phone and not before',
+  'a job that was broken off while %s is reported once, after the job of another phone and not before',
   async (gap) => {
     onTestFinished(startFastClock());
     BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
@@ -564,7 +564,7 @@ test.each(Object.keys(gaps))(
   },
 );
 
-test('what the page had made before says nothing of the head for a job of the native screens', async () => {
+test('a job of the native screens is not judged by the head for which the page has made its last job', async () => {
   const { ext, phone, set } = await connect();
   const exchange = async (head: number) => {
     set({ head });
@@ -583,7 +583,7 @@ test('what the page had made before says nothing of the head for a job of the na
   expect(await send(ext)).toBe('programHead');
 });
 
-test('a job of before a calibration would be burnt beside its place: it is refused until it is made anew', async () => {
+test('a job that was made before a calibration is refused until it is made again: it would be burnt in the wrong place', async () => {
   const { ext } = await connect();
   expect(await sendDesign(ext)).toBe('success');
   await ext.job.cancel();
@@ -610,7 +610,7 @@ test.each([
   expect(warnings()).toBe(1);
 });
 
-test('so does one whose head is changed while it is on its way', async () => {
+test('a job also warns of a head with another power if that is put in while the job is sent', async () => {
   const { ext, set } = await connect();
   const told = vi.spyOn(ext, 'emitExtMsg');
   const { uploadGcode } = ext.apis!;
@@ -625,7 +625,7 @@ test('so does one whose head is changed while it is on its way', async () => {
   );
 });
 
-test('a cross that was refused warns of no other head behind it', async () => {
+test('after a refused cross, the app warns of no other head', async () => {
   const { ext, set } = await connect();
   vi.spyOn(ext.apis!, 'uploadGcode').mockRejectedValueOnce({ code: 500 });
   await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 500 });
@@ -636,7 +636,7 @@ test('a cross that was refused warns of no other head behind it', async () => {
   expect(await ext.job.start()).toBeUndefined();
 });
 
-test('a job is not sent when another head is put in behind its checks', async () => {
+test('a job is not sent when another head is put in after its checks', async () => {
   const { ext, machine, set } = await connect();
   const { getSnCode } = ext.apis!;
   ext.apis!.getSnCode = async <T>(request?: DeviceRequest) => {
@@ -659,7 +659,7 @@ test('a job whose package a full phone has left empty is not sent', async () => 
 test.each([
   ['head', { head: 3 }, 'laser_20W'],
   ['support', { riser: true, baseboard: false }, 'laser_10W'],
-])('a job that is run once more needs the %s of before, whatever was made since', async (_, parts, laser) => {
+])('a job that is run again needs its own %s, whatever was made since', async (_, parts, laser) => {
   const { ext, machine, phone, set } = await connect();
   onTestFinished(() => set({ riser: false }));
   expect(await sendDesign(ext)).toBe('success');
@@ -759,7 +759,7 @@ test('a job of the native screens is sent as it was when the order came, however
   expect(machine.program?.motion).toBe('native');
 });
 
-test('a job of the native screens that may catch fire is refused, though a harmless one is told while it is checked', async () => {
+test('a job of the native screens that may catch fire is refused, though a harmless one is announced while it is checked', async () => {
   const { ext, phone, set } = await connect();
   await ext.setFlameAlarm(0);
   phone.files.set('task/gcode.txt', 'native');
@@ -785,7 +785,7 @@ test('after a new start the app still knows for which head the job was made that
   expect(await next.ext.job.start()).toBeUndefined();
 });
 
-test('a job is judged by its own design, too, when it is run again behind a new start of the app', async () => {
+test('a job is judged by its own design, too, when it is run again after a restart of the app', async () => {
   const { ext, machine, phone, link } = await connect();
   expect(await sendDesign(ext)).toBe('success');
   machine.pressButton();
@@ -835,7 +835,7 @@ test.each([
   },
 );
 
-test('a job that this page has sent is taken back though the phone does not tell of its files', async () => {
+test('a job that this page has sent is taken back though the phone does not answer about its files', async () => {
   const { ext, machine } = await connect();
   const { exists } = ext.fileHelper;
   vi.spyOn(ext.fileHelper, 'exists').mockImplementation((path) =>
@@ -861,7 +861,7 @@ test.each(['cancelProcessing', 'cancelUploadGCode'] as const)(
   },
 );
 
-test('the end of a job is not that of the one before, which was cancelled', async () => {
+test('the end of a job is not taken for that of the one before, which was cancelled', async () => {
   const { ext, machine, link } = await connect();
   const states: unknown[] = [];
   ext.on('UPDATE_DEVICE_INFO', (_, news) => news?.currentStatus && states.push(news.currentStatus));
@@ -895,7 +895,7 @@ test('a job that begins while the machine is asked for its state is shown', asyn
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
-test('leads its head nowhere that it can’t get to', async () => {
+test('does not move its head to a place that it can’t reach', async () => {
   const { ext } = await connect();
   await ext.moveGoTo({ x: 100, y: 100 });
   for (const place of [
@@ -922,7 +922,7 @@ test.each([
     behind: 'isResetInterrupt',
     begin: (ext: FennowMaxExt) => ext.moveGoToWithCheck({ x: 100, y: 100 }),
   },
-])('$name moves no head below a lid that was opened since the checks', async ({ behind, begin }) => {
+])('$name does not move the head if the lid was opened after the checks', async ({ behind, begin }) => {
   const { ext, machine } = await connect();
   onTestFinished(() => machine.setSwitches({ lidOpen: false }));
   const ask = ext.apis![behind as 'getAttitude']!;
@@ -948,7 +948,7 @@ test('a job does not replace the one that another phone has sent meanwhile', asy
   expect(machine.job.current?.taskId).toBe('others');
 });
 
-test('moves no head and takes no marks under the job of another phone', async () => {
+test('neither moves its head nor takes marks during the job of another phone', async () => {
   const { ext, machine } = await connect();
   await ext.moveGoTo({ x: 100, y: 100 });
   machine.program = { motion: '' };
@@ -962,10 +962,10 @@ test('moves no head and takes no marks under the job of another phone', async ()
   machine.on('command', hear);
   await expect(ext.moveGoTo({ x: 50, y: 50 })).rejects.toThrow();
   await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  // The sheet would have the user put paper below the laser.
+  // This sheet asks the user to put paper below the laser.
   openLaserCalibration(ext);
   expect(ext.page.calibModalVisible).not.toBe(true);
-  // It may have been open since before that job, whose end leaves no cross to go on with.
+  // The sheet may have been open since before that job. After the job's end there is no cross to go on with.
   const flow = calibLaserFlow(ext);
   flow.handleProcessingEvent('FINISH_PROCESS');
   expect(flow.state.overlayReady).toBe(false);
@@ -973,7 +973,7 @@ test('moves no head and takes no marks under the job of another phone', async ()
   expect(hear).not.toHaveBeenCalled();
 });
 
-test('a calibration that is left before it has sent anything does not end the job of another phone that rests', async () => {
+test("leaving a calibration that has not sent anything yet does not end another phone's job that rests between two steps", async () => {
   const { ext, machine } = await connect();
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T3' });
@@ -986,7 +986,7 @@ test('a calibration that is left before it has sent anything does not end the jo
   await flow.leave();
   expect(await burning).toBe(false);
   await rest;
-  // A stop that has met the rest follows once the machine is seen at work.
+  // A stop that came during the rest would be repeated as soon as the machine is seen at work.
   await sleep(1000);
   expect(machine.job).toMatchObject({ phase: 'running', current: { taskId: 'T3' } });
 });
@@ -1000,7 +1000,7 @@ test('marks of a calibration that wait for the button are dropped when the machi
   expect(machine.job.phase).toBe('idle');
 });
 
-test('so they are when the app is closed and started anew, but not a job', async () => {
+test('marks of a calibration that wait for the button are also dropped when the app is restarted, but a job is not', async () => {
   const { ext, machine, phone, link } = await connect();
   await ext.calibration.uploadCalibLaserGcode(2);
   await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
@@ -1022,7 +1022,7 @@ test('so they are when the app is closed and started anew, but not a job', async
   expect(machine.job.phase).toBe('ready');
 });
 
-test('what waits without a task behind marks that were burnt is not taken for them', async () => {
+test('a job without a task id that waits after burnt marks is not taken for those marks', async () => {
   const { ext, machine, phone, link } = await connect();
   await ext.calibration.uploadCalibLaserGcode(2);
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
@@ -1035,7 +1035,7 @@ test('what waits without a task behind marks that were burnt is not taken for th
   expect(machine.job.phase).toBe('ready');
 });
 
-test('also by a machine that is too busy for that at first', async () => {
+test('marks of a calibration that wait for the button are also dropped by a machine that is too busy at first', async () => {
   const { ext, machine } = await connect();
   await ext.calibration.uploadCalibLaserGcode(2);
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
@@ -1044,7 +1044,7 @@ test('also by a machine that is too busy for that at first', async () => {
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test('a refused cancel of the marks of a calibration is told once', async () => {
+test("the user is told once that the cancel of a calibration's marks was refused", async () => {
   const { ext, set } = await connect();
   vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);
   const flow = calibLaserFlow(ext);
@@ -1060,7 +1060,7 @@ test('a refused cancel of the marks of a calibration is told once', async () => 
 test.each<[string, (...machine: Parameters<typeof leaveLan>) => void]>([
   ['the answer to its check wakes the phone', () => void vi.setSystemTime(Date.now() + 20_000)],
   ['only the cloud is there, which brings no cross', leaveLan],
-])('a calibration moves no head when %s', async (_, happen) => {
+])('a calibration does not move the head when %s', async (_, happen) => {
   const { ext, machine } = await connect();
   vi.spyOn(ext, 'calibCheck').mockImplementation(async () => {
     happen(ext, machine);
@@ -1071,7 +1071,7 @@ test.each<[string, (...machine: Parameters<typeof leaveLan>) => void]>([
   expect(measure).not.toHaveBeenCalled();
 });
 
-test('a cross that an opened lid holds up asks for the button anew', async () => {
+test('a cross that was paused by an opened lid asks for the button again', async () => {
   const { ext, machine, set } = await connect();
   onTestFinished(() => set({ lidOpen: false }));
   vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);
@@ -1092,7 +1092,7 @@ test('a cross that an opened lid holds up asks for the button anew', async () =>
   expect(await reach('START_PROCESS')).toBe(false);
 });
 
-test('frames behind a cancelled calibration', async () => {
+test('can frame after a cancelled calibration', async () => {
   const { ext, machine } = await connect();
   await ext.uploadCalibLaserGcode(3);
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
@@ -1103,7 +1103,7 @@ test('frames behind a cancelled calibration', async () => {
 });
 
 test.each(['setToolType', 'uploadGcode'] as const)(
-  'marks of a calibration are not left to a machine that is left at "%s"',
+  'no marks of a calibration stay on a machine that the user leaves during "%s"',
   async (step) => {
     const { ext, machine } = await connect();
     const { [step]: send } = ext.apis!;
@@ -1130,7 +1130,7 @@ test('shows a job that begins while a measuring ends', async () => {
   expect(ext.deviceInfo).toMatchObject({ autoFocusLoading: false, currentStatus: 'START_PROCESS' });
 });
 
-test('who opens the settings sees what another phone has switched off, also when the machine does not tell', async () => {
+test('the settings show what another phone has switched off, even when the machine does not report it', async () => {
   const { ext, machine } = await connect();
   onTestFinished(() => void Object.assign(machine.configs, { workingMode: 'NORMAL' }));
   machine.configs.workingMode = 'HANDLE';
@@ -1138,7 +1138,7 @@ test('who opens the settings sees what another phone has switched off, also when
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
 });
 
-test('a fire safety set that would not put out a fire is told on the native screens, too', async () => {
+test('the native screens also warn of a fire safety set that would not put out a fire', async () => {
   const { ext, machine } = await connect();
   const told = vi.spyOn(ext, 'emitExtMsg');
   machine.notice('FIRE_EXTINGUISHER_1_5', 'NEED_MAINTAIN', '2');
@@ -1146,7 +1146,7 @@ test('a fire safety set that would not put out a fire is told on the native scre
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 
-test('a second dongle, with which no accessory is reached, is told', async () => {
+test('the user is told of a second dongle, as the app reaches no accessory then', async () => {
   const { ext, machine } = await connect();
   const told = vi.spyOn(ext, 'emitError');
   machine.report({ level: 'warnning', module: 'BLUETOOTH_DONGLE', type: 'FIND_EXCEPTION', info: '' });
@@ -1170,7 +1170,7 @@ test('settings reach the machine, and show its own value when it refuses', async
   expect(ext.deviceInfo).toMatchObject({ beepEnable: true, flameLevelHLSelect: 3 });
 });
 
-test('no guard of a laser at work is switched off through the cloud alone', async () => {
+test('no safety function of a working laser can be switched off through the cloud alone', async () => {
   const { ext, machine } = await connect();
   expect(await sendDesign(ext)).toBe('success');
   machine.pressButton();
@@ -1209,7 +1209,7 @@ async function burnUntilRest() {
   return { ext, machine, rest: restBetweenSteps(machine) };
 }
 
-test('nobody moves the head by hand between two steps of a job, which stays shown', async () => {
+test("the head can't be moved by hand between two steps of a job, and the job stays shown", async () => {
   const { ext, rest } = await burnUntilRest();
   const move = vi.spyOn(ext.apis!, 'moveHead');
   await expect(ext.measure({ x: 100, y: 100 })).rejects.toMatchObject({ key: 'idle' });
@@ -1218,7 +1218,7 @@ test('nobody moves the head by hand between two steps of a job, which stays show
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
-test('nothing else begins in a longer rest of a job either', async () => {
+test('nothing else begins in a longer rest between two steps of a job either', async () => {
   const { ext, machine } = await connect();
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -1229,7 +1229,7 @@ test('nothing else begins in a longer rest of a job either', async () => {
   expect(ext.isMoving).toBe(true);
   await expect(ext.measure({ x: 100, y: 100 })).rejects.toMatchObject({ key: 'idle' });
   await expect(ext.startWalkBorder('G90\nG0X10Y10\n')).rejects.toMatchObject({ key: 'idle' });
-  // Behind a reset nobody could cancel it.
+  // After a reset nobody could cancel the job.
   await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await rest;
 });

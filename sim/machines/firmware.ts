@@ -12,10 +12,10 @@ function versionAfter(version: string): string {
   return [maker, model, String(Number(release) + 1).padStart(release.length, '0'), ...rest].join('.');
 }
 
-/** A package begins with what it brings. */
+/** The head of a package says what it contains. */
 interface PackageHead {
   version: string;
-  /** Whose it is, unless it is the machine's own. */
+  /** The part that the firmware is for, unless it is for the machine itself. */
   part?: string;
 }
 
@@ -33,13 +33,13 @@ function headOf(content: Buffer): PackageHead {
   }
 }
 
-/** What the machine runs, and how it gets something newer. The old firmware works until the new one is whole. */
+/** The machine's firmware and its updates. The old firmware works until the new one is complete. */
 export class MachineFirmware {
   version: string;
-  /** How long it burns, and how long it is away afterwards. */
+  /** How long an update takes, and the restart after it, in ms. */
   times = { burn: 5000, restart: 5000 };
   private burning: ReturnType<typeof setTimeout> | undefined;
-  /** It has been told that a package will come. */
+  /** The app has announced a package. */
   private isReady = false;
 
   constructor(private readonly machine: Machine) {
@@ -54,7 +54,7 @@ export class MachineFirmware {
     return this.machine.files.path(FIRMWARE_FILE, 'package.img');
   }
 
-  /** What the maker has published for it. */
+  /** The packages that the maker has published for the machine. */
   get offers(): PublishedPackage[] {
     const { switches, ways } = this.machine;
     const { newFirmware, newAccessoryFirmware, damagedPackage, stalledDownload } = switches;
@@ -82,7 +82,7 @@ export class MachineFirmware {
     this.isReady = true;
   }
 
-  /** Burns the package that has come. The machine answers first, and then restarts. */
+  /** Installs the package that has arrived. The machine answers first, and then restarts. */
   async burn(name?: string): Promise<void> {
     if (!name && !this.isReady) throw new MachineRefusal(409, 'not ready for a package');
     this.prepare();
@@ -100,14 +100,14 @@ export class MachineFirmware {
     }
   }
 
-  /** The plug was pulled: half a package is none. */
+  /** The plug was pulled: an unfinished update is lost. */
   abort(): void {
     clearTimeout(this.burning);
     this.burning = undefined;
     this.isReady = false;
   }
 
-  /** The machine works on with what hangs on it, if that is still there. */
+  /** Updates an attached part, if that is still there. The machine itself doesn't restart. */
   private renew(part: string, version: string): void {
     const { machine } = this;
     this.abort();

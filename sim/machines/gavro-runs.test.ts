@@ -64,7 +64,7 @@ const FREE = { state: 'Idle', near: 0, aimingLaser: false };
 interface Run {
   name: string;
   begin(ext: Gavro): Promise<unknown>;
-  /** What shows that the machine is at it. */
+  /** The state that shows that the run has begun. */
   at: Partial<typeof FREE> | { near: number; aimingLaser: boolean };
   leave(ext: Gavro): unknown;
 }
@@ -139,11 +139,11 @@ describe.each(runs)('after $name', (run) => {
   });
 });
 
-test('a measurement that was cut off keeps nobody away behind the frame that ran meanwhile', async () => {
+test('a measurement that was cut off does not block the machine after a frame that ran meanwhile', async () => {
   const { ext, lose, attach } = await connect();
   const measured = ext.accurateMeasure().catch(() => undefined);
   await vi.waitFor(() => expect(status().state).toBe('Measure'), { interval: 1 });
-  // It was ordered before, and is taken up late.
+  // This frame was ordered before, but begins late.
   machine.job.prepare({ kind: 'frame', loops: true });
   machine.job.start();
   lose();
@@ -155,14 +155,14 @@ test('a measurement that was cut off keeps nobody away behind the frame that ran
   expect(status()).toEqual(FREE);
 });
 
-test('a head that the machine did not know yet keeps no job away once it does', async () => {
+test('a head that the machine did not know at first no longer blocks jobs once it does', async () => {
   const { ext } = await connect();
   ext.deviceInfo = { laserHeadInfo: { type: 'RECOGNIZE' } };
   await ext.recallHead();
   expect(ext.deviceInfo.laserHeadInfo?.type).toMatch(/LASER/);
 });
 
-test('a head that was exchanged while the machine was off is told once the machine knows it', async () => {
+test('the user is told of a head that was exchanged while the machine was off once the machine knows it', async () => {
   const { ext, lose, attach } = await connect();
   const mount = (module: number) => machine.setSwitches({ module } as object);
   onTestFinished(() => mount(1));
@@ -178,7 +178,7 @@ test('a head that was exchanged while the machine was off is told once the machi
   expect(tell).toHaveBeenCalledWith('ext:cm420:laserHeadInfo', head);
 });
 
-test('a head that was exchanged while a channel was dead is found when the machine is asked anew', async () => {
+test('a head that was exchanged while a channel was dead is found when the machine is asked again', async () => {
   const { ext } = await connect();
   const hear = vi.spyOn(ext.socketHandler, 'handleDeviceMqttMessage').mockReturnValue();
   machine.setSwitches({ module: 4 } as object);
@@ -188,7 +188,7 @@ test('a head that was exchanged while a channel was dead is found when the machi
   await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'));
 });
 
-test('whoever comes back to a laser that works with an open lid is warned', async () => {
+test('a user who connects again to a laser that works with an open lid is warned', async () => {
   const { ext, lose, attach } = await connect();
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -201,7 +201,7 @@ test('whoever comes back to a laser that works with an open lid is warned', asyn
 });
 
 test.each(['told', 'asked'])(
-  'whoever has the lid open when another job begins is warned (%s)',
+  'the user is warned when another job begins while the lid is open (%s)',
   async (way) => {
     const { ext } = await connect();
     const warn = vi.spyOn(ext, 'onReceiveError');
@@ -230,7 +230,7 @@ test('the screen does not stay covered when the end of a homing is lost with a d
   await ext.initDeviceInfo();
   await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: false }));
 
-  // Nor over the job of the machine to which the user turns.
+  // Nor does the screen of another machine stay covered when the user switches to it.
   machine.notice('/v1/project/device/go-home/start', '', {});
   await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: true }));
   ext.onInactivate();
@@ -253,7 +253,7 @@ test('a homing that ends while the machine is asked for it does not leave the sc
   expect(tell).not.toHaveBeenCalledWith('ext:cm420:resetState', expect.objectContaining({ resetting: true }));
 });
 
-test('a machine that is asked anew repeats no warning, and keeps a head that does not answer', async () => {
+test('a machine that is asked again repeats no warning, and keeps a head that does not answer', async () => {
   const { ext } = await connect();
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -277,11 +277,11 @@ test('without a head in the holder a measurement is refused at once', async () =
   await expect(ext.accurateMeasure()).rejects.toMatchObject({ toast: { type: 'info' } });
 });
 
-// Nobody knows whether a machine refuses by itself to move then.
+// The real machine may not refuse to move with an open lid, so the app has to.
 const openLid = (ext: Gavro) =>
   ext.deviceCmdParsing({ url: '/v1/project/peripheral/lid', data: { state: true } });
 
-test.each(runs.slice(0, 2))('$name leads no head below an opened lid', async ({ begin, at }) => {
+test.each(runs.slice(0, 2))('$name does not move the head while the lid is open', async ({ begin, at }) => {
   const { ext } = await connect();
   await vi.waitFor(() => ext.checkIdle());
   const ended = expect(begin(ext)).rejects.toMatchObject({ code: 'CM420_LID_OPEN' });
@@ -307,7 +307,7 @@ test('a head that vibrates comes to rest when the lid is opened', async () => {
 test.each([
   ['a measurement', (ext: Gavro) => ext.accurateMeasure()],
   ['a photo of the bed', (ext: Gavro) => ext.setBackGroundImg()],
-])('%s moves no head when the lid is opened while the machine is still asked', async (_, begin) => {
+])('%s does not move the head if the lid is opened during the first questions', async (_, begin) => {
   const { ext } = await connect();
   const { getRunningStatus: ask } = ext.apis!;
   vi.spyOn(ext.apis!, 'getRunningStatus').mockImplementationOnce(async (...request) => {
@@ -321,7 +321,7 @@ test.each([
   expect(move).not.toHaveBeenCalled();
 });
 
-test('a lid that was closed while nobody heard of it is told once the machine is back', async () => {
+test('a lid that was closed while the link was lost is reported once the machine is back', async () => {
   const { ext, lose, attach } = await connect();
   const tell = vi.spyOn(ext, 'emitExtMsg');
   const told = () => tell.mock.calls.filter(([name]) => name === 'ext:cm420:lidClosed');
@@ -334,7 +334,7 @@ test('a lid that was closed while nobody heard of it is told once the machine is
   expect(told()).toHaveLength(1);
 });
 
-test('a measurement that is cancelled while the machine is still asked does not begin', async () => {
+test('a measurement that is cancelled while the machine is still being asked does not begin', async () => {
   const { ext } = await connect();
   const begin = vi.spyOn(ext.motion, 'startMeasureDistance');
   const measured = ext.accurateMeasure();
@@ -456,7 +456,7 @@ test('a frame that is still being sent gives way to the next one', async () => {
   expect(order).toHaveBeenCalledTimes(2);
 });
 
-test('a frame, of which the machine tells as of a waiting job, keeps hands out', async () => {
+test('a frame counts as moving, though the machine reports it like a waiting job', async () => {
   const { ext } = await connect();
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -467,7 +467,7 @@ test('a frame, of which the machine tells as of a waiting job, keeps hands out',
   await vi.waitFor(() => expect(ext.isMoving).toBe(true));
 });
 
-test('a head that measures for another phone keeps hands out', async () => {
+test('a head that measures for another phone counts as moving', async () => {
   const { ext } = await connect();
   const { ext: other } = await connect();
   expect(ext.isMoving).toBe(false);
@@ -523,7 +523,7 @@ test.each<[string, (ext: Gavro) => Promise<unknown>, (ext: Gavro) => Promise<unk
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test.each([0, 4000])('nobody moves the head by hand %i ms behind a step of a job', async (ms) => {
+test.each([0, 4000])("the head can't be moved by hand %i ms after a step of a job", async (ms) => {
   const { ext } = await connect();
   machine.program = { motion: '' } as never;
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -543,7 +543,7 @@ test.each([0, 4000])('nobody moves the head by hand %i ms behind a step of a job
   await rest;
 });
 
-test('the live picture comes back behind a loss of power, until it is ended', async () => {
+test('the live picture comes back after a loss of power, until it is ended', async () => {
   const { ext, lose, attach } = await connect();
   const live = () => (machine.ways.status!() as { live: string }).live;
   const restart = async () => {
@@ -559,7 +559,7 @@ test('the live picture comes back behind a loss of power, until it is ended', as
   await restart();
   await sleep(500);
   expect(live()).toBe('');
-  // With another machine in hand nobody can end it.
+  // After switching to another machine, the user could not end the live picture.
   await ext.setCameraLive('near', 'start');
   ext.onInactivate();
   await vi.waitFor(() => expect(live()).toBe(''));

@@ -67,7 +67,7 @@ async function connect(head: keyof typeof HEADS = 'blue', stored?: Map<string, u
   const part = await joinExtension(ext as never, machine);
   onTestFinished(async () => {
     part();
-    // Its record of a job would go on beside that of the next test.
+    // Its record of a job would continue during the next test.
     ext.dispose();
     switchTo({ lidOpen: false, usb: false, orderDelay: 0, answerDelay: 0, ringCovered: false, thickness: 3 });
     machine.job.stop();
@@ -79,7 +79,7 @@ async function connect(head: keyof typeof HEADS = 'blue', stored?: Map<string, u
   return { ext, messages };
 }
 
-test('it tells what it is', async () => {
+test('it reports what it is', async () => {
   const { ext } = await connect();
   expect(ext.instanceId).toBe(`CM420:${machine.model.sn}`);
   expect(ext.deviceInfo).toMatchObject({
@@ -113,7 +113,7 @@ test('it follows the change of its head, also while the machine does not know it
   expect(messages('ext:cm420:laserHeadInfo').at(-1)).toMatchObject({ type: 'LASER_RED_3W', sn: 'RED3SIM' });
 });
 
-test('an older answer that comes last does not bring the former head back', async () => {
+test('an older answer that arrives last does not bring the former head back', async () => {
   const { ext } = await connect('blue');
   const { getLaserHeadInfo: ask } = apisOf(ext);
   vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockImplementationOnce(async () => {
@@ -126,14 +126,14 @@ test('an older answer that comes last does not bring the former head back', asyn
   expect(ext.deviceInfo.laserHeadInfo?.type).toMatch('PRINT');
 });
 
-test('it forgets the head that was changed when the new one is not told at once', async () => {
+test('it forgets the former head when the machine does not report the new one at once', async () => {
   const { ext } = await connect();
   vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValueOnce(new Error('no answer'));
   switchTo({ module: HEADS.red });
   await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'));
 });
 
-test('a move or calibration that it reports to have failed is no success', async () => {
+test('a move or calibration that it reports as failed is no success', async () => {
   const { ext } = await connect();
   const report = machine.report.bind(machine);
   const failing = vi
@@ -150,7 +150,7 @@ test('a move or calibration that it reports to have failed is no success', async
   for (const order of orders) await expect(order()).rejects.toThrow('failed with code 5');
 });
 
-test('a calibration of the vibration begins anew right behind a stop, or when its report was lost', async () => {
+test('a calibration of the vibration can begin again right after a stop, or when its report was lost', async () => {
   const { ext } = await connect();
   const begin = () => ext.startCalibrationVibration('vertical');
   const stop = () => ext.stopCalibrationVibration('vertical');
@@ -178,7 +178,7 @@ test('a calibration of the vibration begins anew right behind a stop, or when it
   }
 });
 
-test('a calibration of the vibration that did not answer its order goes on behind no failure', async () => {
+test('a calibration of the vibration that did not confirm its order does not go on after it was reported as failed', async () => {
   const { ext } = await connect();
   const heard: unknown[] = [];
   const listen = ({ path, data }: MachineRequest) => {
@@ -194,7 +194,7 @@ test('a calibration of the vibration that did not answer its order goes on behin
   };
   await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'timeout' });
   expect(heard).toEqual(['start', 'stop']);
-  // What was never ordered has nothing to end.
+  // A calibration that was never ordered needs no stop.
   const frame = ext.turns.begin('make');
   await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   frame.end();
@@ -204,7 +204,7 @@ test('a calibration of the vibration that did not answer its order goes on behin
 describe('a job', () => {
   beforeEach(writeJob);
 
-  test('has the fan that it needs, though the next one is told while it is checked', async () => {
+  test('gets the fan that it needs, though the next job is announced while it is checked', async () => {
     const { ext } = await connect();
     ext.syncProcessingTypes(['VECTOR_CUTTING']);
     const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
@@ -221,7 +221,7 @@ describe('a job', () => {
     { head: 'inkjet', parts: ['gcode.zip', PRINT], fan: 0 },
   ] as const)('runs with the $head head, pauses, goes on and is cancelled', async ({ head, parts, fan }) => {
     const { ext, messages } = await connect(head);
-    // For a print they may still be those of the job before.
+    // For a print, these types may still be those of the job before.
     ext.syncProcessingTypes(['VECTOR_CUTTING']);
     const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
     // Meanwhile the next one may be prepared.
@@ -245,7 +245,7 @@ describe('a job', () => {
     expect(ext.taskProcessingTypes).toEqual(['VECTOR_CUTTING']);
   });
 
-  test('prints on from afar behind a pause at the machine only below a closed lid: a hand may be in there', async () => {
+  test('is resumed from the phone after a pause at the machine only with a closed lid: a hand may be inside', async () => {
     const { ext } = await connect('inkjet');
     onTestFinished(() => switchTo({ module: HEADS.blue }));
     const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
@@ -266,16 +266,16 @@ describe('a job', () => {
   test.each<[string, () => Promise<never>, number]>([
     ['lost', () => Promise.reject(new Error('timeout')), 900],
     ['empty', async () => undefined as never, 800],
-  ])('has its smoke fan though the answer that tells its speed is %s', async (_, answer, fan) => {
+  ])("gets its smoke fan though the answer with the fan's speed is %s", async (_, answer, fan) => {
     const { ext } = await connect();
-    // By another phone.
+    // Another phone has changed the speed.
     machine.configs.smokeFanCuttingSpeed = 900;
     onTestFinished(() => void Object.assign(machine.configs, { smokeFanCuttingSpeed: 800 }));
     vi.spyOn(apisOf(ext), 'getConfigs').mockImplementationOnce(answer);
     expect(await ext.processManager.smokeFanSpeedParam(['VECTOR_CUTTING'])).toEqual({ smokeFanSpeed: fan });
   });
 
-  test('is neither shaken nor moved away from while it is paused', async () => {
+  test('is neither shaken nor left by the head while it is paused', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode({ autoStart: 1 });
     await vi.waitFor(() => expect(ext.job!.state.stage).toBe('START_PROCESS'));
@@ -309,7 +309,7 @@ describe('a job', () => {
     await vi.waitFor(() => ext.processManager.uploadGCode());
   });
 
-  test('is taken by a machine whose update has ended unheard, and so is a move', async () => {
+  test('is accepted by a machine whose update has ended without a report, and so is a move', async () => {
     const { ext } = await connect();
     const hearOfUpdate = () => ext.updateDeviceInfo({ status: { workStatus: 'Upgrade' } });
     hearOfUpdate();
@@ -329,7 +329,7 @@ describe('a job', () => {
     await job.uploadGCode();
     expect(messages('ext:native:toast')).toEqual([]);
     await putIn(3, 'LASER_BLUE_40W');
-    // The machine's own button asks nobody.
+    // The machine's own button starts the job without asking the app, so the user is warned.
     await vi.waitFor(() => expect(messages('ext:native:toast')).toHaveLength(1));
     await expect(job.startProcess()).rejects.toMatchObject(refusal);
     await putIn(HEADS.blue, 'LASER_BLUE_10W');
@@ -341,14 +341,14 @@ describe('a job', () => {
     await putIn(3, 'LASER_BLUE_40W');
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     await putIn(HEADS.blue, 'LASER_BLUE_10W');
-    // The last question ahead of the order.
+    // This is the last question before the order.
     const exchange = () => putIn(3, 'LASER_BLUE_40W') as Promise<never>;
     vi.spyOn(ext.apis!, 'getLaserHeadTem').mockImplementationOnce(exchange);
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
   });
 
-  test('doesn’t go on with an ink cap that its user has put on while it was held', async () => {
+  test('doesn’t go on with an ink cap that its user has put on while it was paused', async () => {
     const { ext } = await connect('inkjet');
     const { processManager: job } = ext;
     onTestFinished(() => switchTo({ inkCapOn: false }));
@@ -364,7 +364,7 @@ describe('a job', () => {
   });
 
   const unheard = ['report', 'report and no first answer', 'answer'] as const;
-  test.each(unheard)('nor with one of which no %s came through', async (lost) => {
+  test.each(unheard)('doesn’t go on with another head either if its %s got lost', async (lost) => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
@@ -385,7 +385,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
-  test('that was made for another head is not sent, until the editor has made it anew', async () => {
+  test('that was made for another head is not sent until the editor has made it again', async () => {
     const { ext, messages } = await connect();
     await ext.processManager.uploadGCode();
     await ext.processManager.cancelProcessing();
@@ -405,7 +405,7 @@ describe('a job', () => {
     await ext.processManager.uploadGCode();
   });
 
-  test('of the native side is run again by the page that has shown it, and not the last one of a page', async () => {
+  test('of the native side is run again by the page that has shown it, instead of the last one of a page', async () => {
     const { ext } = await connect();
     const pageUpload = () => ext.processing.uploadGCode(vi.fn(), vi.fn(), vi.fn());
     const burn = async () => {
@@ -426,12 +426,12 @@ describe('a job', () => {
     expect(machine.program?.motion).toBe(native);
   });
 
-  test('does not begin with another head either that was put in while the app was closed', async () => {
+  test('does not begin with another head that was put in while the app was closed', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     ext.dispose();
     switchTo({ module: HEADS.red });
-    // By then the machine knows it, and tells of it no more.
+    // By then the machine has recognised the head, and doesn't report it again.
     await sleep(2000);
     const { ext: next, messages } = await connect('red');
     await vi.waitFor(() => expect(next.job!.state).toMatchObject({ stage: 'BEFORE_START', taskId: 'T1' }));
@@ -440,7 +440,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
   });
 
-  test('warns of another head with which it was begun at the machine before that was known', async () => {
+  test('warns of another head if it was begun at the machine before that head was known', async () => {
     const { ext, messages } = await connect();
     await ext.processManager.uploadGCode();
     switchTo({ module: 3 });
@@ -450,7 +450,7 @@ describe('a job', () => {
     expect(ext.job!.state.stage).toBe('START_PROCESS');
   });
 
-  test('is taken back behind a new start of the app, to which the machine does not tell its state at first', async () => {
+  test('is taken back after a restart of the app, even if the machine does not report its state at first', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     ext.dispose();
@@ -479,7 +479,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
-  test('is run again as it was, though the next one is written and told while it is checked', async () => {
+  test('is run again as it was, though the next one is written and announced while it is checked', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     await ext.processManager.cancelProcessing();
@@ -492,7 +492,7 @@ describe('a job', () => {
     expect(machine.program?.motion).toBe(JOB);
   });
 
-  test('is not run again with another head either behind a repetition that was cancelled at once', async () => {
+  test('is not run again with another head after a repetition that was cancelled at once', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     await ext.processManager.cancelProcessing();
@@ -544,20 +544,20 @@ describe('a job', () => {
     // The phone was away for a moment.
     for (const connected of [false, true]) ext.updateDeviceInfo({ connected });
     await expect(runAgain()).rejects.toMatchObject(refusal);
-    // So was the app.
+    // The app was restarted, too.
     ext.dispose();
     ({ ext } = await connect('blue', stored));
     await expect(runAgain()).rejects.toMatchObject(refusal);
-    // Another one may lie there by then.
+    // By then another piece may lie there.
     const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000);
     expect(ext.camera.measuredNow).toBeUndefined();
     clock.mockRestore();
-    // What lies there now nobody has measured.
+    // Nobody has measured the piece that lies there now.
     await put(3);
     await runAgain();
   });
 
-  test('nor behind a new start of the app', async () => {
+  test('is not run again on such a piece after a restart of the app either', async () => {
     const { ext: before } = await connect();
     before.setProcessThickness(3);
     await before.processManager.uploadGCode({ autoStart: 1 });
@@ -574,7 +574,7 @@ describe('a job', () => {
     await expect(ext.processManager.uploadGCode()).rejects.toMatchObject(refusal);
   });
 
-  test('of the inkjet head comes back out of the history as it was, and none in its place without its files', async () => {
+  test('of the inkjet head comes back out of the history as it was, and without its files none is run in its place', async () => {
     const { ext } = await connect('inkjet');
     onTestFinished(() => switchTo({ module: HEADS.blue }));
     const send = async () => {
@@ -591,7 +591,7 @@ describe('a job', () => {
     await expect(send()).rejects.toThrow('no program');
   });
 
-  test('is not ordered when another head was put in while its file was on its way', async () => {
+  test('is not ordered when another head was put in while its file was being sent', async () => {
     const { ext } = await connect();
     const { uploadGcodeFile: send } = ext.apis!;
     vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (request) => {
@@ -606,7 +606,7 @@ describe('a job', () => {
   });
 
   test.each(['', ', and that was stopped'])(
-    'stays behind a frame of which the machine has told nothing%s',
+    'stays on the machine after a frame that the machine has never reported%s',
     async (end) => {
       const { ext } = await connect();
       Object.assign(ext.apis!, { setWalkBorderParam: async () => ({}) });
@@ -618,7 +618,7 @@ describe('a job', () => {
     },
   );
 
-  test('that a short power loss has ended is not taken for the next frame, which ends with leaving', async () => {
+  test('that a short power loss has ended is not taken for the next frame, which ends when the user leaves', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     // The cloud has held its link meanwhile.
@@ -642,7 +642,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
-  test('that another phone begins while the machine is asked what it is at does not pass for idleness', async () => {
+  test('that another phone begins while the machine is asked for its state does not count as idle', async () => {
     const { ext } = await connect();
     Object.assign(machine, { program: { motion: JOB } });
     machine.distort = (name, answer) => {
@@ -658,7 +658,7 @@ describe('a job', () => {
     expect(ext.deviceInfo.status).toEqual({ workStatus: 'WorkPlay' });
   });
 
-  test('that was cancelled without a link, before its name was heard, ends with the next connection', async () => {
+  test('that was cancelled without a link, before the app knew its name, ends with the next connection', async () => {
     const ext = createExt();
     const link = linkApp(ext as never, machine);
     onTestFinished(() => {
@@ -679,7 +679,7 @@ describe('a job', () => {
     await vi.waitFor(() => expect(ext.job!.state.stage).toBe('CANCEL_PROCESS'));
   });
 
-  test('whose end was not heard is not taken for the next frame, nor in the way of the next job', async () => {
+  test('whose end was not reported is neither taken for the next frame nor in the way of the next job', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
     const endUnheard = async () => {
@@ -698,7 +698,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
   });
 
-  test('does not end with a moment of rest in the middle, whoever asks for it then', async () => {
+  test('does not count as ended when the machine rests for a moment, whoever asks for its state then', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode({ autoStart: 1 });
     await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkPlay'));
@@ -748,7 +748,7 @@ describe('a job', () => {
   test.each([
     ['while it was sent', 0],
     ['over the last check', 1],
-  ])('waits for a new tap when the phone has slept ahead of its start, %s', async (_, later) => {
+  ])('waits for a new tap when the phone has slept before its start, %s', async (_, later) => {
     const { ext } = await connect();
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
     let left = Number.POSITIVE_INFINITY;
@@ -763,7 +763,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
-  test('has begun when its button was pressed while the phone slept ahead of its start', async () => {
+  test('has begun when its button was pressed while the phone slept before its start', async () => {
     const { ext } = await connect();
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
     machine.distort = (name, answer) => {
@@ -779,7 +779,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
-  test('does not begin by itself below a flame alarm, also when the phone has set its clock back', async () => {
+  test('does not begin by itself during a flame alarm, even when the phone has set its clock back', async () => {
     const { ext } = await connect();
     Object.assign(ext.appContext, { instanceId: ext.instanceId });
     const { uploadGcodeFile: send } = ext.apis!;
@@ -794,7 +794,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
-  test('does not begin by itself when the lid is opened while it is on its way', async () => {
+  test('does not begin by itself when the lid is opened while it is being sent', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
     const openLidAt = (request: 'uploadGcodeFile' | 'uploadGcodeParameter') => {
@@ -842,7 +842,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe(phase);
   });
 
-  test('moves no head when the lid is opened behind the checks of the upload', async () => {
+  test('does not move the head when the lid is opened after the checks of the upload', async () => {
     const { ext } = await connect();
     const { note } = ext.tasks;
     vi.spyOn(ext.tasks, 'note').mockImplementationOnce(async (...args) => {
@@ -856,7 +856,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
   });
 
-  test('does not burn when the lid is opened behind the checks of its start', async () => {
+  test('does not burn when the lid is opened after the checks of its start', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
     const openLidBehindChecks = () => {
@@ -888,7 +888,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
-  test('that the machine takes up behind its cancel is cancelled again', async () => {
+  test('that the machine begins after its cancel is cancelled again', async () => {
     const { ext } = await connect();
     for (const orderDelay of [300, 900]) {
       switchTo({ orderDelay });
@@ -901,7 +901,7 @@ describe('a job', () => {
     }
   });
 
-  test('with which a slow machine goes on only behind its pause is held again', async () => {
+  test('that a slow machine resumes only after its pause is paused again', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
     await job.uploadGCode({ autoStart: 1 });
@@ -921,7 +921,7 @@ describe('a job', () => {
     await vi.waitFor(() => expect(machine.job.phase).toBe('paused'));
   });
 
-  test('that is taken up behind its cancel does not hide a frame that is cancelled, too', async () => {
+  test('that begins after its cancel does not hide a frame that is cancelled, too', async () => {
     const { ext } = await connect();
     switchTo({ orderDelay: 1300 });
     const takesUp = vi.spyOn(machine.job, 'prepare');
@@ -1012,7 +1012,7 @@ describe('a job', () => {
     await vi.waitFor(() => expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(false));
   });
 
-  test('that does not go on after a flame is no success, and the alarm is dealt with all the same', async () => {
+  test('that does not go on after a flame is no success, but the alarm counts as answered', async () => {
     const { ext } = await connect();
     Object.assign(ext.appContext, { instanceId: ext.instanceId });
     await ext.processManager.uploadGCode({ autoStart: 1 });
@@ -1041,7 +1041,7 @@ describe('a job', () => {
   });
 
   test.each(['waits', 'is paused'])(
-    'that %s does not go on by the alarm of a flame in the one before',
+    'that %s is not resumed by the alarm of a flame in the job before',
     async (how) => {
       const { ext } = await connect();
       const run = async (taskId: string) => {
@@ -1086,7 +1086,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
-  test('that has burnt ahead of its pause does not either, though the machine names no task', async () => {
+  test('that has burnt before its pause is not resumed through the cloud alone either, though the machine names no task', async () => {
     const { ext } = await connect();
     const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
     machine.program = { motion: JOB };
@@ -1103,7 +1103,7 @@ describe('a job', () => {
     await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
   });
 
-  test('goes on through the cloud alone only if this app has paused it: a flame may have, unheard', async () => {
+  test('is resumed through the cloud alone only if this app has paused it: a flame may have done so without a report', async () => {
     const { ext } = await connect();
     const { processManager } = ext;
     const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
@@ -1132,8 +1132,8 @@ describe('a job', () => {
     { isAway: 'sleeps from before its start', isTold: true },
     { isAway: 'sleeps at a frame, from before its start', isTold: true },
     { isAway: 'is started anew', isTold: true },
-    { isAway: 'is lost behind its own pause', isTold: false },
-  ])('that a flame holds while the app $isAway says that it may have (told: $isTold)', async (row) => {
+    { isAway: 'is lost after its own pause', isTold: false },
+  ])('that a flame stops while the app $isAway warns of that (told: $isTold)', async (row) => {
     const { isAway, isTold } = row;
     const start = async () => {
       const ext = createExt();
@@ -1183,7 +1183,7 @@ describe('a job', () => {
     expect(alarms.hasError).toBe(false);
   });
 
-  test('of another phone does not go on by a flame alarm that is older than this start of the app', async () => {
+  test('of another phone is not resumed by a flame alarm that is older than this start of the app', async () => {
     machine.program = { motion: JOB };
     machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
     machine.job.start();
@@ -1220,7 +1220,7 @@ describe('a job', () => {
       shut: { palletMissing: false },
       code: 'CM420_PALLET_NOT_INSTALLED',
     },
-  ])('is refused by the last word of the $part when that is not told anew', async (row) => {
+  ])("is refused by the last report of the $part when that can't be read again", async (row) => {
     const { ext } = await connect();
     const read = () => (row.part === 'lid' ? ext.getLidState() : ext.getPalletState());
     const { new: calls } = machine.ways.calls!;
@@ -1239,7 +1239,7 @@ describe('a job', () => {
     await expect(manager.uploadGCode({})).rejects.toMatchObject({ code: row.code });
     await expect(manager.continueProcess()).rejects.toMatchObject({ code: row.code });
     await expect(manager.startProcess()).rejects.toMatchObject({ code: row.code });
-    // What was told ahead of a lost link says nothing of now.
+    // What was reported before a lost link says nothing about the present.
     ext.deviceInfo = { lidState: false, palletState: false };
     ext.onDisconnect();
     ext.connected = true;
@@ -1264,7 +1264,7 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => Promise<unknown>]>([
   ['job', (ext) => ext.processManager.uploadGCode()],
   ['photo of the bed', (ext) => ext.setBackGroundImg()],
   ['photo from near', (ext) => ext.takeLocalPhoto()],
-])('nor does it move for a %s that the cloud alone could not bring', async (_, begin) => {
+])("its head does not move for a %s that can't be sent through the cloud alone", async (_, begin) => {
   const { ext } = await connect();
   leaveLan(ext, machine);
   const commands: string[] = [];
@@ -1275,7 +1275,7 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => Promise<unknown>]>([
   expect(commands.filter((path) => path.includes('/control'))).toEqual([]);
 });
 
-test('nor does a head that has just been put in, and gets less far', async () => {
+test('a head that was just put in, and reaches less far, does not leave the bed either', async () => {
   const { ext } = await connect();
   switchTo({ module: HEADS.inkjet });
   await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
@@ -1286,7 +1286,7 @@ test('nor does a head that has just been put in, and gets less far', async () =>
   expect(move).not.toHaveBeenCalled();
 });
 
-test('a frame fails for the lost link, and not for the pallet', async () => {
+test('a frame fails because of the lost link, and not because of the pallet', async () => {
   const { ext } = await connect();
   ext.onDisconnect();
   const toast = { text: 'device.status.please_connect_device' };
@@ -1308,7 +1308,7 @@ test('it frames with its aiming laser until it is stopped', async () => {
 test.each([
   { name: 'its frame ends, though it tells that as a running job', taskId: 'T0', phase: 'idle' },
   { name: 'the job of another phone goes on', taskId: 'of another phone', phase: 'running' },
-])('who ends a frame behind a lost link: $name', async ({ taskId, phase }) => {
+])('ending a frame after a lost link: $name', async ({ taskId, phase }) => {
   machine.configs.taskId = 'T0';
   const { ext } = await connect();
   await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
@@ -1324,7 +1324,7 @@ test.each([
 test.each([
   { end: 'is stopped', halt: () => machine.job.stop() },
   { end: 'comes to its end', halt: () => machine.job.finish() },
-])('no light stays behind a frame that $end before its order is answered', async ({ halt }) => {
+])('no light stays on after a frame that $end before its order is answered', async ({ halt }) => {
   const { ext } = await connect();
   const { setWalkBorderParam: order } = ext.apis!;
   vi.spyOn(ext.apis!, 'setWalkBorderParam').mockImplementationOnce(async (request) => {
@@ -1358,7 +1358,7 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
     },
   ],
   [
-    "untold as another phone's job takes its place",
+    "without a report, as another phone's job takes its place",
     () => {
       const tells = vi.spyOn(machine, 'notice').mockReturnValue();
       machine.job.stop();
@@ -1367,7 +1367,7 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
       machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
     },
   ],
-])('behind a frame that ends %s its aiming laser is off, and the lid counts again', async (_, end) => {
+])('after a frame that ends %s its aiming laser is off, and the lid counts again', async (_, end) => {
   const { ext, messages } = await connect();
   await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
   await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ aimingLaser: true }));
@@ -1389,7 +1389,7 @@ test.each([
     await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(lidOpen));
   }
   expect(messages('ext:cm420:lidClosed')).toEqual([]);
-  // What has held it was heard.
+  // The app knows what has paused the frame.
   expect(ext.deviceErrorManager.errorModalList).toEqual([]);
   await ext.stopWalkBorder();
   if (!count) ext.orders.begin('job');
@@ -1410,7 +1410,7 @@ test('between the rounds of a frame its aiming laser stays on', async () => {
   await ext.stopWalkBorder();
 });
 
-test('the native screens hear of lid, ink and alarms', async () => {
+test('the native screens are told of lid, ink and alarms', async () => {
   const { ext, messages } = await connect('inkjet');
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
   const ink = () => messages('ext:cm420:printerInfo').at(-1)?.printerInfo;
@@ -1436,7 +1436,7 @@ test('the native screens hear of lid, ink and alarms', async () => {
   switchTo({ flame: false });
 });
 
-test('the calibration of its head is fetched once, and one that it lacks is no failure', async () => {
+test('the calibration of its head is fetched once, and a missing one is no failure', async () => {
   const { ext } = await connect();
   expect(await readDeviceCalibMd5(ext, 'NEVER')).toBeNull();
   const fetched = vi.spyOn(apisOf(ext), 'downLoadConfig');
@@ -1446,12 +1446,12 @@ test('the calibration of its head is fetched once, and one that it lacks is no f
   await invalidateCameraCalibration(ext);
   fetched.mockClear();
   expect(await loadHeadCalibration(ext)).toMatchObject(record);
-  // Those of its cameras are fetched ahead since the connection.
+  // The files of its cameras were fetched in advance when the machine was connected.
   const files = JSON.stringify(fetched.mock.calls).match(/BLUE10SIM\/(?!global|local)[^"]+/g);
   expect(files).toEqual(['BLUE10SIM/calib_md5.json']);
 });
 
-test('a calibration of its head that a full phone only calls written is fetched again, and no older one counts', async () => {
+test('a head calibration that a full phone only claims to have written is fetched again, and no older one counts', async () => {
   const { ext } = await connect();
   let calib = 'older';
   vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async () => ({ calib }) as never);
@@ -1470,7 +1470,7 @@ test('a calibration of its head that a full phone only calls written is fetched 
 });
 
 test.each(['calib_md5.json', 'global_calib.json'])(
-  'a head that is exchanged while its %s is on its way leaves nothing of it to the next one',
+  'a head that is exchanged while its %s is being fetched leaves nothing of that to the next head',
   async (file) => {
     const { ext } = await connect();
     const mount = (sn: string) => {
@@ -1496,14 +1496,14 @@ test.each(['calib_md5.json', 'global_calib.json'])(
   },
 );
 
-test('it measures the material and works its Z axis free', async () => {
+test('it measures the material and frees its Z axis', async () => {
   const { ext } = await connect();
   const result = { code: 0, distance: 28.5, thickness: 3, diagnosis: { variant: 'ok', code: 0 } };
   expect(await ext.accurateMeasure({ x: 50, y: 60 })).toEqual(result);
   expect(ext.deviceInfo.thickness).toBe(3);
   switchTo({ thickness: 3.2 });
   expect(await ext.accurateMeasure({ x: 50, y: 60 })).toMatchObject({ thickness: 3.2 });
-  // Photos of the bare bed would show everything beside its place.
+  // With this thickness, photos of the bare bed would show everything in the wrong place.
   switchTo({ thickness: 0 });
   await ext.accurateMeasure({ x: 50, y: 60 });
   expect(ext.deviceInfo.thickness).toBeUndefined();
@@ -1512,7 +1512,7 @@ test('it measures the material and works its Z axis free', async () => {
   switchTo({ zAxisStuck: false });
 });
 
-test('it measures by what the computer has found of its head since the last time', async () => {
+test('it measures with the calibration that the computer has made for its head since the last time', async () => {
   const { ext } = await connect();
   expect(await ext.accurateMeasure()).toMatchObject({ thickness: 3 });
   const fetched = vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async (request) => {
@@ -1528,7 +1528,7 @@ test('it measures by what the computer has found of its head since the last time
   expect(await ext.accurateMeasure()).toMatchObject({ thickness: 2 });
 });
 
-test('a measurement that is cancelled at its last question finds no thickness', async () => {
+test('a measurement that is cancelled at its last question answers no thickness', async () => {
   const { ext } = await connect();
   vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async () => {
     ext.cancelActiveOperation();
@@ -1542,13 +1542,13 @@ test.each([
   { name: 'a measurement', begin: (ext: InstanceType<typeof Ext>) => ext.accurateMeasure() },
   { name: 'a photo from near', begin: (ext: InstanceType<typeof Ext>) => ext.takeLocalPhoto({ x: 9, y: 9 }) },
   {
-    name: 'a move behind a job whose end was not heard',
+    name: 'a move after a job whose end was not reported',
     begin: (ext: InstanceType<typeof Ext>) => {
       ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
       return ext.gotoPosition({ x: 9, y: 9, z: 0 });
     },
   },
-])('$name does not move the head when the phone has slept over its checks', async ({ begin }) => {
+])('$name does not move the head when the phone has slept during its checks', async ({ begin }) => {
   const { ext } = await connect();
   const goto = vi.spyOn(ext.motion, 'gotoPosition');
   const { getRunningStatus: ask } = ext.apis!;
@@ -1561,7 +1561,7 @@ test.each([
   expect(goto).not.toHaveBeenCalled();
 });
 
-test('a move behind a job whose end was not heard does not begin once the machine is left', async () => {
+test('a move after a job whose end was not reported does not begin once the machine is left', async () => {
   const { ext } = await connect();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   const goto = vi.spyOn(ext.motion, 'gotoPosition');
@@ -1591,7 +1591,7 @@ test.each([
   expect(Math.max(...goto.mock.calls.map(([{ z }]) => z))).toBe(deepest);
 });
 
-test('a head that it does not tell is lowered no further than the inkjet head', async () => {
+test('a head that the machine does not name is lowered no further than the inkjet head', async () => {
   const { ext } = await connect('inkjet');
   const goto = vi.spyOn(ext.motion, 'gotoPosition');
   vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValue(new Error('no answer'));
@@ -1601,7 +1601,7 @@ test('a head that it does not tell is lowered no further than the inkjet head', 
 });
 
 test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(
-  'material is not measured by what it does not tell: %s',
+  'material is not measured when the machine does not answer: %s',
   async (question) => {
     const { ext } = await connect('inkjet');
     await invalidateCameraCalibration(ext);
@@ -1615,7 +1615,7 @@ test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(
   },
 );
 
-test('a cap of which the machine tells nothing does not count as one that is on', async () => {
+test('a cap does not count as on when the machine does not mention it', async () => {
   const { ext } = await connect('inkjet');
   const calls = machine.ways.calls!.new!;
   const path = 'GET /project/inkjet/cap-status';
@@ -1676,7 +1676,7 @@ describe('its cameras', () => {
     expect(await ext.correctBgImgWithThickness(3)).toBeUndefined();
   });
 
-  test('give no picture of before when a full phone only calls the new one written', async () => {
+  test('show no older picture when a full phone only claims to have written the new one', async () => {
     const { ext } = await connect();
     await ext.takeLocalPhoto();
     const write = vi.spyOn(ext.fileHelper, 'writeData').mockResolvedValue(true);
@@ -1698,14 +1698,14 @@ describe('its cameras', () => {
     expect((await picture()) === expected).toBe(true);
   });
 
-  test('take the lower edge of the bed, and again', async () => {
+  test('photograph the lower edge of the bed, and do so again', async () => {
     const { ext } = await connect();
     await ext.fetchMultiple({ x: 100, y: 262, width: 200, height: 77 });
     const again = await ext.takeLocalPhoto(undefined, { isRefresh: true });
     expect(again).toMatchObject({ x: 100, y: 258.5 });
   });
 
-  test('measure the material of the next user anew', async () => {
+  test('measure the material of the next user again', async () => {
     const { ext } = await connect();
     await ext.takeLocalPhoto();
     ext.job!.forget();
@@ -1714,7 +1714,7 @@ describe('its cameras', () => {
     expect(ext.deviceInfo.thickness).toBe(8);
   });
 
-  test('measure the next piece anew, unless the user has told its thickness', async () => {
+  test('measure the next piece again, unless the user has entered its thickness', async () => {
     const { ext } = await connect();
     const exchange = async (thickness: number) => {
       switchTo({ lidOpen: true, thickness });
@@ -1727,7 +1727,7 @@ describe('its cameras', () => {
     const { doMeasureDistance } = ext.motion;
     vi.spyOn(ext.motion, 'doMeasureDistance').mockImplementationOnce(async (signal) => {
       const distance = await doMeasureDistance.call(ext.motion, signal);
-      // The user sees meanwhile that it lies askew.
+      // Meanwhile the user sees that the material lies askew.
       switchTo({ lidOpen: true });
       await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
       return distance;
@@ -1767,7 +1767,7 @@ describe('its cameras', () => {
   test.each([
     ['fails to correct', { code: -2, msg: 'blurred' }, 'code=-2'],
     ['has no room for', { code: 0 }, 'ENOENT'],
-  ])('show no area with a part that the kit %s', async (_, answer, failure) => {
+  ])('show no area if the kit %s a part of it', async (_, answer, failure) => {
     const { ext } = await connect();
     ext.setProcessThickness(3);
     const { correctImageGVCameraSync: correct } = kitOf(ext);

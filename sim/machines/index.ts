@@ -10,7 +10,7 @@ import { newModels, simulatedModels, twinOf } from './models';
 import { joinPhone } from './phone-link';
 import { SimulatedMachine } from './simulated-machine';
 
-/** A USB link is a network of its own, which no search in the LAN finds. */
+/** The USB link is a network of its own, so that no search in the LAN finds the machine there. */
 function usbAddressOf(address: string): string {
   return address.replace(/^127\.(\d+)/, (_, part) => `127.${255 - part}`);
 }
@@ -34,7 +34,7 @@ export interface Machines {
   /** The control page. */
   url: string;
   list: SimulatedMachine[];
-  /** By its serial number. */
+  /** Finds a machine by its serial number. */
   machineOf(sn: string): SimulatedMachine;
   stop(): Promise<void>;
 }

@@ -1,11 +1,11 @@
 import { unzipSync } from 'fflate';
 import { MachineRefusal } from './request';
 
-/** What a machine works by. */
+/** The program of a machine's job. */
 export interface Program {
   /** Its moves, as G-code. */
   motion: string;
-  /** What its own button for framing traces. */
+  /** The outline that the machine traces when its own frame button is pressed. */
   frame?: string;
   /** What the app says about the job; frames come without. */
   description?: { mode?: string; light?: string; time?: string };
@@ -39,7 +39,7 @@ export function readPackage(content: Buffer): Program {
   };
 }
 
-/** An archive of tasks lists its programs in "describe.json"; they run one behind the other. */
+/** An archive of tasks lists its programs in "describe.json"; they run one after the other. */
 export function readTaskArchive(content: Buffer): Program {
   const members = unzipSync(content);
   const text = (name: string) => {

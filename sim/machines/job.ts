@@ -7,14 +7,14 @@ export interface Job {
   taskId?: string;
   /** A frame that goes round until it is stopped. */
   loops?: boolean;
-  /** Its laser gets warm first. */
+  /** The laser has to warm up first. */
   warmsUp?: boolean;
 }
 
 /** How long things take on a simulated machine, in milliseconds. */
 export interface JobTimes {
   job: number;
-  /** Once round a frame. */
+  /** One round of a frame. */
   frame: number;
   /** From the end of a job to idle. */
   done: number;
@@ -34,11 +34,11 @@ export interface JobListener {
   onIdle(): void;
 }
 
-/** The one job that a machine has at a time, whoever watches it. */
+/** The only job that a machine has at a time. */
 export class JobRunner {
   phase: JobPhase = 'idle';
   current: Job | undefined;
-  /** Counts the stops, for those who prepare a job meanwhile. */
+  /** Counts the stops, so that code that is still preparing a job notices them. */
   stops = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   /** Time that the job has worked, up to its last start. */
@@ -88,7 +88,7 @@ export class JobRunner {
     this.tell('WORK_STARTED');
   }
 
-  /** The frame that runs begins anew, as another one. */
+  /** Replaces the running frame by another one. */
   begin(loops: boolean): void {
     clearTimeout(this.timer);
     this.current!.loops = loops;
@@ -112,7 +112,7 @@ export class JobRunner {
     this.tell('WORK_PAUSED');
   }
 
-  /** Whatever the machine is at, it is idle afterwards. */
+  /** Ends whatever the machine is doing. */
   stop(): void {
     this.stops++;
     const wasStopped = this.phase !== 'idle' && this.phase !== 'done';

@@ -20,7 +20,7 @@ import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
-/** Whoever comes by a cable need not press the button. */
+/** An app that is connected by a cable needs no press of the button. */
 const byCable: Authenticator = {
   async authenticate({ request, setSessionToken }) {
     const data = { userID: 'user', userKey: signKey('user'), timezone: 'UTC', token: '' };
@@ -36,7 +36,7 @@ interface LinkedConnector extends ExtConnector {
 
 type ReportingExt = DeviceExtBase & { deviceCmdParsing(message: unknown): void };
 
-/** What becomes of a request that an extension sends. */
+/** Lets a test pass on, change or drop a request that an extension sends. */
 export type Passage = (
   entry: ApiEntry,
   request: DeviceRequest,
@@ -82,7 +82,7 @@ export async function joinExtension(
   } as LinkedConnector;
   ext.deviceInfo = { ...connector.deviceInfo, connectIdentity: address };
   connector.messageHandler = (message) => {
-    // Behind its end a socket may still bring something.
+    // After its end, a socket may still deliver a message.
     if (connector.isConnected) ext.deviceCmdParsing(message);
   };
   const table = ext.getProtocolConfig('WIFI')!;
@@ -100,7 +100,7 @@ export async function joinExtension(
   return () => connector.disconnect(DisconnectReason.UserInitiated);
 }
 
-/** The same for an app whose link comes and goes. */
+/** As `joinExtension`, for tests in which the link is lost and found again. */
 export function linkApp(ext: ReportingExt, machine: SimulatedMachine) {
   let leave = () => {};
   const never = () => new Promise<never>(() => undefined);
@@ -126,7 +126,7 @@ export function linkApp(ext: ReportingExt, machine: SimulatedMachine) {
   };
 }
 
-/** The machine is switched off and on again, sooner than anybody notices. */
+/** Switches the machine off and on again, so quickly that nobody notices. */
 export function loseWork(machine: SimulatedMachine): void {
   const { switches, job, ways } = machine;
   switches.power = false;
@@ -136,7 +136,8 @@ export function loseWork(machine: SimulatedMachine): void {
 }
 
 /**
- * Between two steps of its work the machine tells to be idle, and knows of nothing to stop. The result has it go on.
+ * Puts the machine into the rest between two steps of its work: it reports to be idle, and has nothing to stop. Calling the
+ * result ends the rest.
  */
 export function beginRest(machine: Machine): () => void {
   const { job, mode } = machine;
@@ -166,7 +167,7 @@ export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<voi
   goOn();
 }
 
-/** From now on only the cloud passes its requests on, and no files. */
+/** From now on the requests only pass through the cloud, which takes no files. */
 export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine, options?: CloudOptions): void {
   const road = joinByCloud(machine, options);
   ext.connector = {

@@ -8,7 +8,7 @@ const BED: Colour = [206, 211, 218];
 const HOLE: Colour = [38, 42, 48];
 const PAPER: Colour = [250, 249, 244];
 const BURNT: Colour = [46, 30, 20];
-/** Of a light that frames. */
+/** The colour of a light that frames. */
 const TRACE: Colour = [20, 90, 255];
 
 export interface LaserBed {
@@ -18,11 +18,11 @@ export interface LaserBed {
   camera: { x: number; y: number };
   /** A sheet of paper with what the laser has left on it. */
   paper?: { workpiece: Workpiece; progress: number };
-  /** Where a light goes round at the moment. */
+  /** The outline that a light traces at the moment. */
   trace?: Workpiece;
-  /** Of the fill lights: a share of what they have as a rule. */
+  /** The brightness of the fill lights, as a share of the usual one. */
   brightness?: number;
-  /** Those that shine on the middle of the bed. */
+  /** The pointers that shine on the middle of the bed. */
   pointers?: { red: boolean; blue: boolean };
 }
 

@@ -75,7 +75,7 @@ async function connect(
     },
   });
   const part = await joinExtension(ext as never, machine);
-  // Node has no request that tells its progress.
+  // Node has no request that reports its progress.
   if (!ext.useNewProtocol) {
     const photo = async () => (await fetch(`http://${machine.address}:8329/camera/snap`)).blob();
     ext.apis!.captureGlobalImage = photo as never;
@@ -142,7 +142,7 @@ describe.each([
     await engrave(ext, machine);
     for (const miss of Object.values(await misses(ext))) expect(Math.abs(miss)).toBeLessThan(0.06);
 
-    // Native screens begin anew with a cancel, and store what they measure then in place of the old offsets.
+    // The native screens begin again with a cancel, and then store what they measure in place of the old offsets.
     await ext.redBlueCalibration.clearCalibration();
     await engrave(ext, machine);
     const { redX, redY } = await misses(ext);
@@ -183,7 +183,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, (ext: SabloMaxDevi
     ({ focusCalibration }) => focusCalibration.uploadFocusGcode(10, 0, 3),
     ({ focusCalibration }) => focusCalibration.saveZCompensate(2),
   ],
-])('marks that nobody has begun do not wait behind the end of a calibration of the %s', async (...row) => {
+])('marks that nobody has started do not outlast the calibration of the %s', async (...row) => {
   const [, engraves, ends] = row;
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await engraves(ext);
@@ -192,7 +192,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, (ext: SabloMaxDevi
   expect(sablo.job.phase).toBe('idle');
 });
 
-test('an alignment that is begun anew while the last one still ends has its offsets cleared, but not behind a sleep', async () => {
+test('an alignment that is begun again while the last one is still ending clears its offsets, but not after a sleep', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const { redBlueCalibration: lights, apis } = ext;
   await lights.resetToReady();
@@ -216,7 +216,7 @@ test('an alignment that is begun anew while the last one still ends has its offs
   expect(sablo.configs.secondOffsetFlag).toBe(true);
 });
 
-test('nothing is prepared anew under offsets that are being stored', async () => {
+test('nothing is prepared again while offsets are being stored', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const { redBlueCalibration: lights } = ext;
   const stored = lights.setLaserOffset({ redX: 1, redY: 1, blueX: 1, blueY: 1 });
@@ -224,7 +224,7 @@ test('nothing is prepared anew under offsets that are being stored', async () =>
   await expect(lights.resetToReady()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await stored;
   expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X1Y1B', secondOffsetFlag: true });
-  // Who has given the storing up begins anew at once.
+  // The user gives up the storing and begins again at once.
   const givenUp = expect(lights.setLaserOffset()).rejects.toHaveProperty('code');
   await vi.waitFor(() => expect(sablo.configs.laserOffsetBlue).toBe('M531X0Y0B'));
   await Promise.all([givenUp, lights.clearCalibration(), lights.resetToReady()]);
@@ -233,7 +233,7 @@ test('nothing is prepared anew under offsets that are being stored', async () =>
   expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X1Y1B', secondOffsetFlag: true });
 });
 
-test('offsets that go with the end of the alignment are not told as stored', async () => {
+test('offsets that are dropped as the alignment ends are not reported as stored', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const { redBlueCalibration: lights } = ext;
   const { laserOffsetBlue } = sablo.configs;
@@ -281,7 +281,7 @@ test.each(cases)(
     const failing = name === 'the engraving' ? undefined : expect(running).rejects.toHaveProperty('code');
     await interrupt(ext);
     await failing;
-    // The camera switches the pointers on again behind its photo.
+    // The camera switches the pointers on again after its photo.
     await Promise.allSettled(photos.mock.results.map(({ value }) => value));
     await vi.waitFor(() => {
       expect(sablo.job.phase).toBe('idle');
@@ -315,7 +315,7 @@ test.each<[string, () => Promise<object>]>([
   },
 );
 
-test('a cancel of the marks also ends the way of the head that gets ready for them', async () => {
+test('a cancel of the marks also stops the head that is moving to get ready for them', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { redBlueCalibration: lights, control } = ext;
   const ready = expect(lights.resetToReady()).rejects.toHaveProperty('code');
@@ -342,13 +342,13 @@ test.each<[string, Step, Step, Step]>([
     ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving(),
   ],
   ...focusSteps.map((step): [string, Step, Step, Step] => [
-    `were never sent behind "${step}"`,
+    `were never sent after "${step}"`,
     ({ focusCalibration }) => focusCalibration[step](3),
     async () => {},
     ({ focusCalibration }) => focusCalibration.cancel(),
   ]),
   [
-    'were never sent, while it goes on behind a rest,',
+    'were never sent, while it goes on after a rest,',
     async () => {},
     async (ext) => {
       const goOn = beginRest(sablo);
@@ -408,7 +408,7 @@ test('the cancel of marks that nobody has sent does not end a job that burnt bef
   expect(sablo.job.phase).toBe('running');
 });
 
-test('marks can be cancelled behind a rest, though their machine still names the job before them', async () => {
+test('marks can be cancelled after a rest, though the machine still names the job before them', async () => {
   sablo.configs.taskId = 'T0';
   onTestFinished(() => {
     sablo.configs.taskId = '';
@@ -436,7 +436,7 @@ test.each<[string, () => Promise<SabloMaxDevice>]>([
     },
   ],
   [
-    'what may be marks of an earlier start of the app, behind others that were refused,',
+    'what may be marks from before a restart of the app, after others that were refused,',
     async () => {
       const phoneStorage = new Map<string, unknown>();
       const { ext: earlier, part } = await connect(sablo, SabloMaxExt as never, phoneStorage);
@@ -447,7 +447,7 @@ test.each<[string, () => Promise<SabloMaxDevice>]>([
       return ext;
     },
   ],
-])('%s can be cancelled, though the machine names a task that nobody knows', async (_, begin) => {
+])('%s can be cancelled, though the machine names an unknown task', async (_, begin) => {
   const ext = await begin();
   sablo.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORK', taskId: 'T3' });
   await vi.waitFor(() => expect(ext.delivery.taskAtWork).toBe('T3'));
@@ -468,7 +468,7 @@ test('marks whose cancel the machine refuses can be cancelled again', async () =
   expect(engraving.state.value).toBe('none');
 });
 
-test('marks whose end was not heard are no longer under way after a cancel that the machine refuses', async () => {
+test('marks whose end was not reported no longer count as running after a cancel that the machine refuses', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
   const report = vi.spyOn(sablo, 'notice').mockReturnValue();
@@ -481,7 +481,7 @@ test('marks whose end was not heard are no longer under way after a cancel that 
   expect(sablo.configs.flameAlarm).toBe(true);
 });
 
-test('marks that a fault of the machine has ended are no longer under way, and the flame alarm is on again', async () => {
+test('marks that a fault of the machine has ended no longer count as running, and the flame alarm is on again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
   const report = vi.spyOn(sablo, 'notice').mockReturnValue();
@@ -494,7 +494,7 @@ test('marks that a fault of the machine has ended are no longer under way, and t
   expect(ext.redBlueCalibration.engraving.state.value).toBe('none');
 });
 
-test('a machine that refuses the cancel of its marks and tells no state is not believed to be at rest', async () => {
+test('a machine that refuses the cancel of its marks and does not report its state does not count as idle', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const report = vi.spyOn(sablo, 'notice').mockReturnValue();
   onTestFinished(() => report.mockRestore());
@@ -506,7 +506,7 @@ test('a machine that refuses the cancel of its marks and tells no state is not b
   await expect(ext.redBlueCalibration.cancelEngraving()).rejects.toBeDefined();
 });
 
-test('marks that are given up after a refused cancel are no longer under way, though nobody hears of their end', async () => {
+test('marks that are given up after a refused cancel no longer count as running, though their end is not reported', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.startEngraving();
   await armed(sablo);
@@ -520,7 +520,7 @@ test('marks that are given up after a refused cancel are no longer under way, th
   expect(sablo.job.phase).toBe('idle');
 });
 
-test('no pointer is lit behind the cancel that comes while the head is on its way there', async () => {
+test('no pointer is lit after a cancel that comes while the head is moving there', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { command: send } = ext.apis!;
   let cancelled: Promise<void> | undefined;
@@ -537,7 +537,7 @@ test('no pointer is lit behind the cancel that comes while the head is on its wa
 test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, 'focusCalibration' | 'redBlueCalibration']>([
   ['homing', (ext) => ext.focusCalibration.reset(), 'focusCalibration'],
   ['measurement of the zero', (ext) => ext.camera.zCalibration(), 'redBlueCalibration'],
-])('a %s that is cancelled has met nothing in its way', async (_, move, calibration) => {
+])('a %s that is cancelled does not report an obstacle', async (_, move, calibration) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   const complain = vi.spyOn(ext.message, 'error');
@@ -550,7 +550,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, 'focusCalibration'
   expect(complain).not.toHaveBeenCalled();
 });
 
-test('nobody is sent below the head for a homing that the job of another phone is ahead of', async () => {
+test("a homing that fails because of another phone's job does not ask the user to look below the head", async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   vi.spyOn(ext.apis!, 'focusControl').mockImplementationOnce(async () => {
@@ -564,7 +564,7 @@ test('nobody is sent below the head for a homing that the job of another phone i
   expect(tell.mock.calls).toMatchObject([[{ contentI18nKey: 'device.process.device_is_working' }]]);
 });
 
-test('whoever leaves hears of a head that goes on', async () => {
+test('a user who leaves is told when the head goes on moving', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   sablo.times.headMove = 60_000;
   onTestFinished(() => void delete sablo.times.headMove);
@@ -597,9 +597,9 @@ function leaveWithPage(ext: SabloMaxDevice) {
 
 test.each<[string, (ext: SabloMaxDevice) => unknown, string]>([
   ['have ended without the flame alarm', () => sablo.job.finish(), 'device.lr320.flame_alarm_still_off'],
-  ['stay behind an opened lid', () => sablo.setSwitches({ lidOpen: true }), 'device.common.not_stopped'],
-  ['burn on behind their user and his page', leaveWithPage, 'device.common.not_stopped'],
-])('the native screens tell once that marks %s', async (_, happen, text) => {
+  ['stay after the lid was opened', () => sablo.setSwitches({ lidOpen: true }), 'device.common.not_stopped'],
+  ['burn on after their user has left the page', leaveWithPage, 'device.common.not_stopped'],
+])('the native screens say once that marks %s', async (_, happen, text) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
   sablo.pressButton();
@@ -614,7 +614,7 @@ test.each<[string, (ext: SabloMaxDevice) => unknown, string]>([
   await ext.redBlueCalibration.clearCalibration();
 });
 
-test('marks that burn end behind their user, though the machine is too busy for that at first', async () => {
+test('burning marks are ended when their user leaves, though the machine is too busy for that at first', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
   sablo.pressButton();
@@ -626,7 +626,7 @@ test('marks that burn end behind their user, though the machine is too busy for 
   await vi.waitFor(() => expect(sablo.job.phase).toBe('idle'));
 });
 
-test('who leaves a calibration is not called to stop the job of another phone', async () => {
+test('leaving a calibration does not ask the user to stop the job of another phone', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   sablo.job.prepare({ kind: 'processing', taskId: 'of another phone' });
@@ -638,7 +638,7 @@ test('who leaves a calibration is not called to stop the job of another phone', 
   expect(tell).not.toHaveBeenCalled();
 });
 
-test('a phone that hears on waking of the lid and of what came behind it ends no job of another phone', async () => {
+test('a phone that hears only on waking of an opened lid and a new job does not end that job of another phone', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
   for (const lidOpen of [true, false]) sablo.setSwitches({ lidOpen });
@@ -649,7 +649,7 @@ test('a phone that hears on waking of the lid and of what came behind it ends no
   expect(sablo.job.phase).toBe('running');
 });
 
-test('a phone that joins while the first marks of another one burn has nobody clear the bed meanwhile', async () => {
+test('a phone that connects while the first marks of another one burn does not ask for the first alignment meanwhile', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
   sablo.configs.secondOffsetFlag = false;
@@ -686,7 +686,7 @@ test('after a lost link the next one restores the flame alarm', async () => {
 test.each([
   ['waiting marks', '', 'M531X0Y0R'],
   ['a waiting job', 'of another phone', 'M531X0.7Y0.3R'],
-])('a phone cut off in its alignment comes back to %s of another one', async (_, taskId, expected) => {
+])('a phone that was cut off in its alignment finds %s of another one', async (_, taskId, expected) => {
   const { configs, job } = sablo;
   const { laserOffsetRed } = configs;
   onTestFinished(() => void Object.assign(configs, { laserOffsetRed }));
@@ -706,7 +706,7 @@ test.each([
   await vi.waitFor(() => expect(configs.laserOffsetRed).toBe('M531X0.7Y0.3R'));
 });
 
-/** Unless something happens meanwhile, the marks burn on. */
+/** Loses the link while marks burn, and connects again. Without `meanwhile` they are still burning then. */
 async function findMarksAgain(meanwhile = () => {}) {
   const { ext, part } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;
@@ -721,7 +721,7 @@ async function findMarksAgain(meanwhile = () => {}) {
   return { ext, engraving, openWizard };
 }
 
-test('marks that went on behind a lost link can be stopped by who comes back to them', async () => {
+test('marks that went on after a lost link can be stopped once the phone is connected again', async () => {
   const { ext, engraving, openWizard } = await findMarksAgain();
   expect(openWizard()).toMatchObject({ isLeftOver: true, hasProgram: { value: true } });
   await ext.redBlueCalibration.cancelEngraving();
@@ -729,7 +729,7 @@ test('marks that went on behind a lost link can be stopped by who comes back to 
   await vi.waitFor(() => expect(engraving.state.value).toBe('none'));
 });
 
-test('whoever comes back to the first marks is led to their page at once, which stops them', async () => {
+test('a user who connects again during the first marks gets their page at once, which can stop them', async () => {
   vi.stubGlobal('KWS', undefined);
   const open = vi.spyOn(SabloMaxExt.prototype, 'showModal').mockReturnValue(undefined as never);
   onTestFinished(() => void Object.assign(sablo.configs, { secondOffsetFlag: true }));
@@ -740,7 +740,7 @@ test('whoever comes back to the first marks is led to their page at once, which 
   expect(openWizard().isLeftOver).toBe(true);
 });
 
-test('the end of marks that were found again is heard behind their page, too', async () => {
+test('the end of marks that were found again is also noticed after their page was closed', async () => {
   const { engraving, openWizard } = await findMarksAgain();
   const page = effectScope();
   page.run(openWizard);
@@ -756,12 +756,12 @@ function workForAnotherPhone(taskId: string): void {
   sablo.pressButton();
 }
 
-test('a job that another phone has begun behind a lost link is none of the marks', async () => {
+test('a job that another phone has begun after the link was lost is not taken for the marks', async () => {
   const { openWizard } = await findMarksAgain(() => workForAnotherPhone('of another phone'));
   expect(openWizard().isLeftOver).toBe(false);
 });
 
-test('nor is what has no task, once the machine was seen to end them', async () => {
+test('a job without a task id is not taken for the marks either, once the machine was seen to end them', async () => {
   const { ext, openWizard } = await findMarksAgain();
   sablo.job.finish();
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
@@ -807,7 +807,7 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   // Nor is the camera corrected by the photo for a design.
   await expect(ext.consistencyCalibration.runAlgo()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 
-  // A full phone keeps the one that it has.
+  // A full phone keeps its old correction.
   const { writeData } = ext.fileHelper;
   const writing = vi.spyOn(ext.fileHelper, 'writeData').mockImplementation(async (path, data) => {
     if (!path.includes('consistency.json')) return writeData(path, data);
@@ -824,7 +824,7 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   await ext.fileHelper.rename(correction, `${correction}.next`);
   expect(await shift()).toEqual({ x: 0, y: 0 });
 
-  // One that can't tell whether it has any shows no photo, rather than one beside its place.
+  // A phone that can't tell whether it has a correction shows no photo, rather than one in the wrong place.
   const { exists } = ext.fileHelper;
   const asking = vi.spyOn(ext.fileHelper, 'exists').mockImplementation(async (path) => {
     if (path.includes('consistency.json')) throw new Error('the disk is busy');
@@ -851,7 +851,7 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   vi.stubGlobal('fetch', open);
   expect(await shift(next.ext)).toEqual({ x: 0, y: 0 });
 
-  // A mark that can't be read may say that the cloud has not got this one yet.
+  // The file that can't be read may say that this correction is not in the cloud yet.
   const { fileHelper } = next.ext;
   await fileHelper.writeData(consistencyJsonPath, '{"shift":{"x":1,"y":1}}');
   vi.spyOn(fileHelper, 'readString').mockRejectedValue(new Error('the disk is busy'));
@@ -860,7 +860,7 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
 });
 
-test('behind the marks of a calibration no photo shows what was cleared away for them', async () => {
+test('after the marks of a calibration no photo shows what was cleared away for them', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const cleaned = vi.fn();
   ext.on('CLEAN_CANVAS_BACK_DROP', cleaned);
@@ -891,7 +891,7 @@ test('a focus is stored once the machine has kept it', async () => {
   expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
 });
 
-test('burning marks are stopped before anybody asks for a frame that was not heard of', async () => {
+test('burning marks are stopped before the machine is asked for a frame that was not reported', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const losesReports = vi.spyOn(sablo, 'notice').mockReturnValue();
   await ext.focusCalibration.walkBorder();
@@ -904,7 +904,7 @@ test('burning marks are stopped before anybody asks for a frame that was not hea
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   const phases: string[] = [];
   sablo.distort = (name, answer) => {
-    // Whoever follows the job asks for these at any time.
+    // The app also sends these requests at any time to follow the job.
     if (!['GET /processing/progress', 'GET /device/configs'].includes(name)) phases.push(sablo.job.phase);
     return answer;
   };
@@ -915,7 +915,7 @@ test('burning marks are stopped before anybody asks for a frame that was not hea
   expect(phases[0]).toBe('idle');
 });
 
-/** Somebody has opened the lid during a frame, to move his material. */
+/** Connects while a frame is paused because somebody has opened the lid to move his material. */
 async function connectBehindHeldFrame() {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.focusCalibration.walkBorder();
@@ -933,13 +933,13 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   ['an alignment begins', (ext) => ext.redBlueCalibration.resetToReady()],
   ['the height is measured', (ext) => ext.camera.autoFocus()],
   ['its zero is measured', (ext) => ext.camera.zCalibrationForBridge()],
-])('%s behind a frame that the opened lid has held', async (_, order) => {
+])('%s after a frame that was paused by the opened lid', async (_, order) => {
   const ext = await connectBehindHeldFrame();
   await expect(order(ext)).resolves.toBeDefined();
   await ext.focusCalibration.cancel();
 });
 
-test('the head does not move behind a cancel that comes while the held frame still ends', async () => {
+test('the head does not move after a cancel that comes while the paused frame is still ending', async () => {
   const ext = await connectBehindHeldFrame();
   sablo.setSwitches({ answerDelay: 300 });
   const order = vi.spyOn(ext.apis!, 'focusControl' as never);
@@ -952,7 +952,7 @@ test('the head does not move behind a cancel that comes while the held frame sti
   );
 });
 
-test('marks are not sought on an older photo when a full phone can’t keep the new one', async () => {
+test('marks are not searched on an older photo when a full phone can’t store the new one', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await engrave(ext, sablo);
   await misses(ext);
@@ -963,7 +963,7 @@ test('marks are not sought on an older photo when a full phone can’t keep the 
   await expect(ext.redBlueCalibration.autoAlign()).rejects.toMatchObject({ code: 'LR_CALIB_ALIGN_FAIL' });
 });
 
-test('nor are older marks burnt when it only calls the new ones written', async () => {
+test('older marks are not burnt when a full phone only claims to have written the new ones', async () => {
   const { ext } = await connect(oldSablo, SabloMaxExt);
   await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
   await ext.focusCalibration.cancel();
@@ -993,7 +993,7 @@ test('both lights meet below a camera that is corrected and looks through the le
   expect(lr390.job.phase).toBe('idle');
   const blue = await service.autoAlign('blue');
   const offsets = ({ offsetX, offsetY }: typeof uv) => ({ x: offsetX, y: offsetY });
-  // By so much the simulated lights miss; the traced cross begins 0.3 mm before its place, and the photo has whole pixels.
+  // The simulated lights miss by this much; the traced cross begins 0.3 mm before its place, and the photo has whole pixels.
   expect([offsets(uv), offsets(blue)]).toEqual([
     { x: 0.4, y: -0.25 },
     { x: -0.45, y: 0.25 },
@@ -1006,7 +1006,7 @@ test('both lights meet below a camera that is corrected and looks through the le
   await ext.focusCalibration.walkBorder();
 });
 
-test('a calibration can be given up though old firmware never answers the stop of its head', async () => {
+test('a calibration can be given up though old firmware never confirms the stop of its head', async () => {
   const { ext } = await connect(oldSablo, SabloMaxExt);
   await ext.redBlueCalibration.startEngraving();
   onTestFinished(() => {
@@ -1017,7 +1017,7 @@ test('a calibration can be given up though old firmware never answers the stop o
   await expect(ext.redBlueCalibration.clearCalibration()).resolves.toBeUndefined();
 });
 
-test('a move to which old firmware never answers comes to its end, though the head has arrived', async () => {
+test('a move that old firmware never confirms counts as ended once the head has arrived', async () => {
   const { ext } = await connect(oldSablo, SabloMaxExt);
   onTestFinished(() => {
     oldSablo.distort = undefined;
@@ -1051,13 +1051,13 @@ test('neither lights nor camera are calibrated by a photo through an open lid', 
 test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   ['design', (ext) => ext.setBackGroundImg()],
   ['recognition of material', (ext) => ext.takePhotoForSmartPaper({ thickness: 3 })],
-])('a photo for the %s that was taken through an open lid is told as such', async (_, take) => {
+])('a photo for the %s that was taken through an open lid is reported as such', async (_, take) => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const tell = vi.spyOn(ext, 'emitExtMsg');
   const warnings = () => tell.mock.calls.filter(([type]) => type === 'ext:native:toast');
   for (const isOpen of [false, true]) {
     await openLid(ext, sablo, isOpen);
-    // What it has told last got lost.
+    // The machine's last report got lost.
     if (!isOpen) ext.updateDeviceInfo({ gapClose: false });
     await take(ext);
     expect(warnings()).toHaveLength(Number(isOpen));

@@ -7,10 +7,10 @@ import type { Machine } from './machine';
 import type { MachineWays } from './simulated-model';
 import { type BeamShift, workpieceOf } from './workpiece';
 
-/** Calibration data and pictures. */
+/** The file type of calibration data and pictures. */
 const PICTURE_FILE = 5;
 const PHOTO = 'photo.png';
-/** Of each fill light, as machines leave the factory. */
+/** The brightness of each fill light, as machines leave the factory. */
 const USUAL_LIGHT = 138;
 
 /** A new machine's lights miss their places by this, in mm. */

@@ -19,9 +19,9 @@ export class LaserHead {
   private move?: ReturnType<typeof setTimeout>;
   private target = 0;
   private isFocusing = false;
-  /** Behind a loss of power it tells 0, until it has found its zero again. */
+  /** After a loss of power it reports the height 0, until it has found its zero again. */
   private isLost = false;
-  /** A job that the loss of power has broken off, and where it had found the head. */
+  /** The job that the loss of power has broken off, and the height at which the head began it. */
   private brokenOff?: { job: Job; start: number };
 
   constructor(
@@ -33,7 +33,7 @@ export class LaserHead {
     this.height = plane;
     machine.on('report', ({ type }) => {
       if (type === 'WORK_FINISHED' || type === 'WORK_STOPED') this.follow();
-      // For a mode of its own it finds the zero first.
+      // Before it enters a mode of its own, the machine finds its zero.
       if (type === 'MODE_CHANGE' && machine.isInMode) this.isLost = false;
     });
   }
@@ -46,7 +46,7 @@ export class LaserHead {
     return this.plane + this.switches.materialThickness;
   }
 
-  /** Moves the head, or tells its height. The end of a move is a notice. */
+  /** Moves the head, or answers its height. The end of a move is a notice. */
   control({ action, z, Z, autoHome }: Record<string, unknown>): object {
     if (action === 'coord') return { value: this.isLost ? 0 : this.height };
     if (action === 'stop' || action === 'auto_stop') {
@@ -80,7 +80,7 @@ export class LaserHead {
     this.onLid();
   }
 
-  /** The power is off: what moved stands still, on its way. */
+  /** The power is off: a moving head stops halfway. */
   forget(): void {
     if (this.isMoving) this.height = (this.height + this.target) / 2;
     clearTimeout(this.move);
@@ -88,7 +88,7 @@ export class LaserHead {
     this.isFocusing = false;
   }
 
-  /** The same for the program of a job. */
+  /** As `forget`, and for a job's program that the loss of power has broken off. */
   breakOff(): void {
     this.forget();
     this.isLost = true;
@@ -104,13 +104,13 @@ export class LaserHead {
     this.machine.notice(STATUS, 'FOCUS_STOPED', info ?? {});
   }
 
-  /** Machines with a closed lid focus no further once it is open. */
+  /** Machines that need a closed lid stop focusing when it is opened. */
   onLid(): void {
     const { switches, model } = this.machine;
     if (switches.lidOpen && this.isFocusing && model.lidSensors?.includes('H3')) this.stop('Gap');
   }
 
-  /** A program moves it, too, and leaves it where it was broken off. */
+  /** A job's program moves the head, too, and leaves it where it was broken off. */
   private follow(job = this.machine.job.current, share = this.machine.job.progress): void {
     const { brokenOff, height, machine } = this;
     const start = job && job === brokenOff?.job ? brokenOff.start : height;
@@ -123,7 +123,7 @@ export class LaserHead {
   }
 }
 
-/** Of the distances between two G91 and G90 each counts from the one before. */
+/** Between G91 and G90, each distance counts from the position before. */
 function heightAfter(motion: string, share: number, start: number): number {
   let height = start;
   let isRelative = false;

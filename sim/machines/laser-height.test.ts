@@ -21,7 +21,7 @@ const designAt = (customZ?: number, job: Partial<JobDesign> = {}) =>
   ({ processMode: 'LASER_PLANE', elementsData: [{ processingParams: { customZ } }], ...job }) as JobDesign;
 
 test.each(['LR320SIM0001', 'LR320SIM0002'])(
-  'behind a job that was broken off, %s has to be focused anew: the next one would begin lower',
+  'after a job that was broken off, %s has to be focused again: the next one would begin lower',
   async (sn) => {
     const machine = machines.machineOf(sn);
     machine.configs.zPositionSecondCompensate = -3;
@@ -48,7 +48,7 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
     };
     await burn('finish');
     expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
-    // One with heights of its own ends at the last of them.
+    // A job with heights of its own ends at the last of them.
     await burn('finish', 'G0Z11F600\nG0Z12F600\n');
     expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
     await ext.control.controlZ(5);
@@ -60,7 +60,7 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
     await ext.control.resetZ(2);
     expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
 
-    // Parts with heights of their own find them from anywhere, and leave the head there.
+    // Parts with heights of their own move there from anywhere, and leave the head there.
     const jobAt = (customZ?: number) => ({ folder: 'job/', design: designAt(customZ) });
     ext.programs.sent = jobAt(0);
     await ext.control.controlZ(12);
@@ -73,7 +73,7 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
   },
 );
 
-/** The test may lay material on its bed. */
+/** Connects a laser on whose bed the test may put material. */
 async function connectFocusing(sn: string, Laser: unknown = SabloMaxExt) {
   const machine = machines.machineOf(sn);
   const { ext } = createLaserOnPhone(Laser as never);
@@ -89,7 +89,7 @@ async function connectFocusing(sn: string, Laser: unknown = SabloMaxExt) {
 test.each([
   ['an auto focus', (ext: SabloMaxExt) => ext.autoFocus()],
   ['a focus by hand', (ext: SabloMaxExt) => ext.handFocus(20)],
-])('so it has to behind %s that was stopped on its way', async (_, focus) => {
+])('a laser also has to be focused again after %s that was stopped halfway', async (_, focus) => {
   const { ext, machine } = await connectFocusing('LR320SIM0001');
   ext.programs.sent = { folder: 'job/' };
   await ext.handFocus(3);
@@ -137,9 +137,9 @@ test.each([
 );
 
 test.each([
-  ['were dropped ahead of the first one', 'stop', 17.4],
+  ['were dropped before the first one', 'stop', 17.4],
   ['have ended far below where they found the head', 'finish', 40],
-] as const)('nobody has to focus anew behind marks of an LR390 that %s', async (_, end, height) => {
+] as const)('nobody has to focus again after marks of an LR390 that %s', async (_, end, height) => {
   const { ext, machine } = await connectFocusing('LR390SIM0090', Lr390Ext);
   ext.updateDeviceInfo({ zPositionCompensate: 0.5 });
   ext.programs.sent = { folder: 'job/' };
@@ -153,7 +153,7 @@ test.each([
 });
 
 test.each(['LR320SIM0001', 'LR320SIM0002'])(
-  'a job with heights of its own does not lead the head of %s into material that was measured far above them',
+  'a job with heights of its own does not move the head of %s into material that was measured far above them',
   async (sn) => {
     const { ext, machine } = await connectFocusing(sn);
     const isTaken = async (...heights: number[]) => {
@@ -168,13 +168,13 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
     // The link was lost for a moment.
     ext.emit('disconnect');
     expect(await isTaken(3)).toBe(false);
-    // The user may know better.
+    // The user may set the height by hand.
     await ext.handFocus(3);
     expect(await isTaken(3)).toBe(true);
   },
 );
 
-test('nor does one after the app was closed, unless another piece may lie there by then', async () => {
+test('such a job is also refused after the app was closed, unless another piece may lie there by then', async () => {
   const phone = createPhone();
   const isRefused = () => startApp(28, phone).jobHeight.isWrongFor(designAt(3));
   startApp(28, phone).jobHeight.noteMeasured(20);
@@ -186,7 +186,7 @@ test('nor does one after the app was closed, unless another piece may lie there 
   expect(await isRefused()).toBe(false);
 });
 
-test('a head that another phone has moved unheard is not shown where it was', async () => {
+test('a head that another phone has moved without a report is not shown where it was', async () => {
   const machine = machines.machineOf('LR320SIM0001');
   const { ext } = createLaserOnPhone(SabloMaxExt as never);
   const { ext: other } = createLaserOnPhone(SabloMaxExt as never);
@@ -214,7 +214,7 @@ test.each([
   ['is given up', 'end', false],
   ['goes on to its end', 'start', true],
 ])(
-  'behind a job that a loss of power has broken off and that %s, the head stands where that leaves it',
+  'after a job that a loss of power has broken off and that %s, the head is known to stand where that has left it',
   async (_, action, canUpload) => {
     const { ext, machine } = await connectFocusing('LR320SIM0001');
     machine.configs.zPositionSecondCompensate = -3;
@@ -244,7 +244,7 @@ function startApp(z: number | undefined, phone = createPhone(), Laser: unknown =
   return { ext, jobHeight: ext.jobHeight, moveTo: (place: number) => head.mockResolvedValue(place) };
 }
 
-test('so it has to when the app was closed before the job was broken off', async () => {
+test('a laser also has to be focused again when the app was closed before the job was broken off', async () => {
   const phone = createPhone();
   await startApp(13, phone).jobHeight.note();
   expect(await startApp(10, phone).jobHeight.isWrongFor()).toBe(true);
@@ -255,12 +255,12 @@ test.each([
   ['-3.000 ', ['WORK_STARTED', 'WORK_STOPED'], true],
   ['0.000 ', ['WORK_STARTED', 'WORK_STOPED'], false],
   ['-3.000 ', ['WORK_PREPARED', 'WORK_STOPED'], false],
-  // The second one is another phone's.
+  // The second job is another phone's.
   ['-3.000 ', ['WORK_STARTED', 'WORK_FINISHED', 'WORK_STOPED'], false],
-  // Its own was taken back before the machine had it.
+  // This phone's own job was taken back before the machine had it.
   ['-3.000 ', ['WORK_PREPARED', 'WORK_STARTED', 'WORK_STOPED'], false],
 ] as const)(
-  'so it has to where the machine has known no height and the job was cut off on its way: shift %s, %s',
+  'whether to focus again when the machine knew no height and the job was cut off halfway: shift %s, %s',
   async (calibration, reports, isWrong) => {
     const { ext, jobHeight } = startApp(undefined);
     await jobHeight.note(designAt(undefined, { calibration }));
@@ -271,7 +271,7 @@ test.each([
   },
 );
 
-test('so it has to though an answer got lost, or another phone has made a whole job there', async () => {
+test('a laser also has to be focused again when an answer got lost, or another phone has made a whole job there', async () => {
   const { ext, jobHeight, moveTo } = startApp(13);
   await jobHeight.note();
   moveTo(10);
@@ -284,7 +284,7 @@ test('so it has to though an answer got lost, or another phone has made a whole 
 });
 
 test.each(['was broken off', 'goes on without the app'])(
-  'a focus that %s need not be done again where the head has not moved or has arrived unheard',
+  'a focus that %s need not be repeated if the head has not moved or has arrived without a report',
   async (end) => {
     const phone = createPhone();
     let { ext, jobHeight, moveTo } = startApp(13, phone);
@@ -304,13 +304,13 @@ test.each(['was broken off', 'goes on without the app'])(
 test.each([
   ['', false],
   [', also when this one has taken back a job of its own', true],
-])('so it has to behind the relief of another phone%s', async (_, hasCancelled) => {
+])('a laser also has to be focused again after the relief of another phone%s', async (_, hasCancelled) => {
   const { ext, jobHeight, moveTo } = startApp(13);
   ext.updateDeviceInfo({ zPositionSecondCompensate: 0 });
   if (hasCancelled) await jobHeight.note();
   ext.emit('WORK_PREPARED', { info: 'working' });
   await vi.waitFor(() => expect(ext.control.queryZForVerify).toHaveBeenCalled());
-  // The link is lost for a moment, on the way and behind its end.
+  // The link is lost for a moment, during the job and after its end.
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   ext.emit('disconnect');
   moveTo(10);
@@ -332,12 +332,12 @@ test.each([
 });
 
 test.each([
-  ['so it has to where the job of another phone has left it at a height of its own', 13, 5, 11, true],
-  ['but not where that had lifted the head only until its end, and before anybody asked', 13, 3, 11, false],
-  ['nor behind a job that has gone on after a loss of power', 10, 2, 13, false],
+  ["a laser also has to be focused again if another phone's job left it at its own height", 13, 5, 11, true],
+  ['it need not if that job had only lifted the head until its end', 13, 3, 11, false],
+  ['it need not after a job that has gone on after a loss of power', 10, 2, 13, false],
 ])('%s', async (_, found, thickness, end, isWrong) => {
   const { ext, jobHeight, moveTo } = startApp(13);
-  // That job, or one that was taken back.
+  // This notes that job, or one that was taken back.
   await jobHeight.note();
   moveTo(found);
   ext.updateDeviceInfo({ thickness });
@@ -355,7 +355,7 @@ test.each([
 });
 
 test.each([
-  ['who has focused by the buttons of the machine need not do it again', SabloMaxExt, false],
+  ['after a focus by the buttons of the machine no other one is needed', SabloMaxExt, false],
   ['the start button of an LR360 focuses nothing', LR360Ext, true],
 ])('%s', async (_, Laser, isWrong) => {
   const { ext, jobHeight, moveTo } = startApp(13, createPhone(), Laser);
@@ -366,7 +366,7 @@ test.each([
   expect(await jobHeight.isWrongFor()).toBe(isWrong);
 });
 
-test('a job with heights of its own leaves the head at none that is right for others', async () => {
+test('a job with heights of its own leaves the head at a height that is right for no other job', async () => {
   const { ext, jobHeight, moveTo } = startApp(13);
   await jobHeight.note(designAt());
   moveTo(10);

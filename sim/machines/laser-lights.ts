@@ -3,7 +3,7 @@ import { command, type MachineCall } from './request';
 
 type Fields = Record<string, unknown>;
 
-/** What a laser shines with beside its jobs, and how its camera looks. Without power it forgets what it was told. */
+/** The lights that a laser shines outside of its jobs, and its camera settings. Without power it forgets them. */
 export class LaserLights {
   private told: Fields = {};
 
@@ -36,7 +36,7 @@ export class LaserLights {
     if (value !== undefined) this.told[name] = typeof value === 'string' ? Number(value) : value;
   }
 
-  /** Machines with two lights are told of one of them or of both. */
+  /** Machines with two fill lights get a value for one of them or for both. */
   private setFillLight({ value, front = value, back = value }: Fields): void {
     this.take('front', front);
     this.take('back', back);
@@ -59,7 +59,7 @@ export class LaserLights {
   readonly calls = {
     fillLight: this.onCommand((data) => this.setFillLight(data)),
     pointer: this.onCommand((data) => this.setPointer(data)),
-    /** One call for all that stands around the head, by its type. */
+    /** One call sets all parts around the head, by their type. */
     part: this.onCommand((data, { type }) => {
       if (type === 'fill_light') this.setFillLight(data);
       if (type === 'ir_led') this.setPointer(data);
@@ -67,7 +67,7 @@ export class LaserLights {
     laserHead: this.onCommand(({ value }) => this.take('blueLaser', value)),
     camera: this.onCommand(({ value }, { exp = value }) => this.take('exposure', exp)),
     sharpness: this.onCommand(({ sharpness }) => this.take('sharpness', sharpness)),
-    /** Of the motion commands only the one that lights the blue laser shows. */
+    /** Only the motion command that lights the blue laser has an effect here. */
     motion: command((machine, { params }) => {
       machine.assertAtRest();
       this.take('blueLaser', /^M3S(\d+)/.exec(String(params.cmd))?.[1]);

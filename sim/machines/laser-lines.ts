@@ -14,9 +14,9 @@ export interface LaserLine {
   name: string;
   sn: string;
   Ext: unknown;
-  /** A paused job goes on without the machine's button. */
+  /** A paused job can be resumed without the machine's button. */
   goesOn?: boolean;
-  /** Nothing else starts a job. */
+  /** Only the machine's button starts a job. */
   startsByButton?: boolean;
 }
 

@@ -7,7 +7,7 @@ import { decodePng } from '../phone/kit/png';
 import { joinExtension, type Passage } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 
-/** What a phone keeps when its app is started anew. */
+/** What a phone keeps when its app is restarted. */
 export function createPhone() {
   return { storage: createFakeStorage(), dialog: { warning: vi.fn() }, kit: { isBroken: false } };
 }
@@ -69,14 +69,14 @@ export function createLaserOnPhone(
   return { ext, lastPhoto: () => photo! };
 }
 
-/** The result takes them apart. */
+/** Connects the extension and the machine. Calling the result disconnects them. */
 export async function joinLaser(
   ext: SabloMaxDevice,
   machine: SimulatedMachine,
   pass?: Passage,
 ): Promise<() => void> {
   const part = await joinExtension(ext as never, machine, pass);
-  // Only browsers tell how far a download is.
+  // Only browsers report the progress of a download.
   ext.overrideApis({
     captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
   });

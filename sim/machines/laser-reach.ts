@@ -2,14 +2,14 @@ import { readMoves } from '../phone/kit/program-reader';
 import type { Program } from './job-package';
 import { MachineRefusal } from './request';
 
-/** A head gets a little beyond its bed, so that each of its lights covers all of it. In mm. */
+/** The head reaches a little beyond the bed, so that each of its lights covers all of it. In mm. */
 const MARGIN = 5;
 /** From the zero of the height to its end, in mm. */
 export const AXIS_END = 158;
 
-/** Refuses a program that leads the head of a laser against its stop, or from the height where it stands into the bed. */
+/** Refuses a program that would move a laser's head against its end stop, or from its present height into the bed. */
 export function assertInReach({ motion }: Program, side: number, height?: number): void {
-  // Behind this command a program may count from the middle of the bed.
+  // After this command a program may count from the middle of the bed.
   const start = motion.includes('M599 S1') ? -side / 2 : -MARGIN;
   const ends = {
     X: [start, side + MARGIN],

@@ -47,7 +47,7 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice, 
 }
 type Scene = Awaited<ReturnType<typeof connect>>;
 
-/** The most that the blue laser has while it stands still. */
+/** The highest power of the blue laser while it stands still. */
 const POINTER = 10;
 
 const ALIGNED = { laserOffsetRed: 'M531X0.4Y-0.3R', laserOffsetBlue: 'M531X-0.2Y0.5B' };
@@ -57,7 +57,7 @@ const SETTINGS = [
   ...['flameAlarm', 'secondOffsetFlag', 'globalOffsetZ'],
 ];
 
-/** All that a run can change in a machine. */
+/** Everything that a run can change in a machine. */
 function stateOf({ configs, mode, job, ways }: SimulatedMachine) {
   const { blueLaser, redPointer, ...lights } = ways.shines!();
   const settings = pickFields(configs, SETTINGS);
@@ -82,13 +82,13 @@ interface Run {
   name: string;
   machine: SimulatedMachine;
   Laser: unknown;
-  /** Until the machine is at it; what it then waits for is the end of the run. */
+  /** Begins the run. The promise may last until the run has ended. */
   begin(ext: SabloMaxDevice, machine: SimulatedMachine): Promise<unknown> | undefined;
   isAtIt(machine: SimulatedMachine): boolean;
-  /** As the user ends it on the screen where he has begun it. */
+  /** Ends the run like the user on the screen where he has begun it. */
   leave(ext: SabloMaxDevice): unknown;
   succeed?(ext: SabloMaxDevice, machine: SimulatedMachine): Promise<unknown>;
-  /** Who breaks it off leaves the laser with its pointers off. */
+  /** After a run that was broken off, the pointers stay off. */
   endsDark?: boolean;
 }
 
@@ -231,7 +231,7 @@ describe.each(runs)('$name', (run) => {
 const sablo = machineOf('LR320');
 const oldSablo = machineOf('LR320', 'old');
 
-test('old firmware is connected at the first try, though the frame of an ended app has to be stopped for it', async () => {
+test('old firmware is connected at the first try, though a frame of the app before its restart has to be stopped first', async () => {
   const { ext, lose, phone } = await connect(oldSablo, SabloMaxExt);
   await ext.focusCalibration.walkBorder();
   lose();
@@ -240,7 +240,7 @@ test('old firmware is connected at the first try, though the frame of an ended a
   await vi.waitFor(() => expect(oldSablo.job.phase).toBe('idle'));
 });
 
-test('the next phone is asked whether to switch the flame alarm on, and by itself never takes "off" for a wish', async () => {
+test('the next phone asks whether to switch the flame alarm on, and never decides by itself that the user wants it off', async () => {
   const { ext: first, lose } = await connect(sablo, SabloMaxExt as never);
   await first.redBlueCalibration.resetToReady();
   await first.redBlueCalibration.startEngraving();
@@ -277,7 +277,7 @@ test('the next user is told that the last one has left the flame alarm off', asy
   await ext.setFlameAlarm(true);
 });
 
-test('marks that are engraved after a lost link are made without the offsets that it has brought back', async () => {
+test('marks that are engraved after a lost link are made without the offsets that were restored meanwhile', async () => {
   const { ext, lose, attach } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   lose();
@@ -305,10 +305,10 @@ test.each(['is lost', 'was lost'])(
 );
 
 test.each<[string, (scene: Scene) => unknown]>([
-  // It switches the flame alarm off for them.
-  ['is lost ahead of them', ({ machine, lose }) => machine.once('command', lose)],
+  // The first command switches the flame alarm off for the marks.
+  ['is lost before them', ({ machine, lose }) => machine.once('command', lose)],
   [
-    'is gone for a moment on their way',
+    'is lost for a moment while they are sent',
     ({ ext, lose, attach }) => {
       const { uploadGcode } = ext.apis!;
       return new Promise<void>((resolve) => {
@@ -320,7 +320,7 @@ test.each<[string, (scene: Scene) => unknown]>([
       });
     },
   ],
-])('marks whose link %s are not sent behind that', async (_, cut) => {
+])('marks whose link %s are not sent afterwards', async (_, cut) => {
   const scene = await connect(machineOf('LR320', 'old'), SabloMaxExt as never);
   const { ext, machine } = scene;
   const isCut = cut(scene);
@@ -341,7 +341,7 @@ test('marks that are started as a job ends at the machine are still ended by an 
   await vi.waitFor(() => expect([machine.job.phase, machine.configs.flameAlarm]).toEqual(['idle', true]));
 });
 
-test('what waits without a task behind marks that were engraved is not taken for them', async () => {
+test('a job without a task id that waits after engraved marks is not taken for those marks', async () => {
   const { ext, machine, phone, lose } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.startEngraving();
   machine.pressButton();
@@ -378,7 +378,7 @@ test('a calibration whose marks have ended with the link is given up, though an 
   await ext.redBlueCalibration.clearCalibration();
 });
 
-test('offsets that the user tries to store while the link is lost keep the former ones from nobody', async () => {
+test('the former offsets come back when the user tries to store new ones while the link is lost', async () => {
   const { ext, machine, lose, attach } = await connect(machineOf('LR320'), SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   lose();
@@ -415,7 +415,7 @@ test('marks whose machine is left while its frame ends for them are not engraved
   expect(machine.job.phase).toBe('idle');
 });
 
-test('a job behind marks that were cancelled as a job is burnt with the offsets', async () => {
+test('a job after marks that were cancelled as a job is burnt with the offsets', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   await ext.redBlueCalibration.startEngraving();
@@ -426,18 +426,18 @@ test('a job behind marks that were cancelled as a job is burnt with the offsets'
   expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true, flameAlarm: true });
 });
 
-test('offsets that one phone has cleared to align the lights are missing in no job of another phone', async () => {
+test('no job of another phone is burnt while one phone has cleared the offsets to align the lights', async () => {
   const other = await connect(sablo, SabloMaxExt as never);
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   other.ext.programs.sent = { folder: 'job/' };
   await expect(other.ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  // Nor behind a gap of its link, when the machine tells it that it was never aligned.
+  // Nor after a gap of its link, when the machine reports that it was never aligned.
   other.lose();
   await other.attach();
   await expect(other.ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
 
-  // Nor do they come back in the middle of one, such as a job from a memory stick.
+  // Nor do the offsets come back in the middle of a job, such as one from a memory stick.
   sablo.program = { motion: '' };
   sablo.job.prepare({ kind: 'processing', taskId: 'T2' });
   await expect(other.ext.processor.startProcessCore('T2')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
@@ -453,7 +453,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   ['the marks', (ext) => ext.redBlueCalibration.startEngraving()],
   ['the next preparation', (ext) => ext.redBlueCalibration.resetToReady()],
 ])(
-  'a phone that comes back to an alignment it was cut off from gives no offsets to %s of another phone',
+  'a phone that was cut off in an alignment gives no offsets to %s of another phone when it is back',
   async (_, goOn) => {
     const { ext: first, lose, attach } = await connect(sablo, SabloMaxExt as never);
     await first.redBlueCalibration.resetToReady();
@@ -469,7 +469,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   },
 );
 
-test('a job whose offsets another phone clears while it is sent is not burnt beside its place', async () => {
+test('a job is not burnt in the wrong place when another phone clears the offsets while it is sent', async () => {
   const other = await connect(sablo, SabloMaxExt as never);
   const { ext } = await connect(sablo, SabloMaxExt as never);
   ext.programs.sent = { folder: 'job/' };
@@ -484,7 +484,7 @@ test('a job whose offsets another phone clears while it is sent is not burnt bes
   expect(order).not.toHaveBeenCalled();
 });
 
-test('who leaves a calibration takes no light from the job that another phone has begun', async () => {
+test('leaving a calibration switches off no light of a job that another phone has begun', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   sablo.program = { motion: '' };
   sablo.job.prepare({ kind: 'processing', taskId: 'T2' });
@@ -539,7 +539,7 @@ test.each([
   ['does not answer once', 'getConfigs', 1, ALIGNED, 'far enough'],
   ['does not take its offsets', 'setUserConfigs', 99, {}, 'lost'],
 ] as const)(
-  'no job is sent without offsets behind an alignment whose machine %s',
+  'no job is sent without offsets after an alignment whose machine %s',
   async (_, name, times, offsets, end) => {
     const { ext } = await connect(sablo, SabloMaxExt as never);
     await ext.redBlueCalibration.resetToReady();
@@ -561,7 +561,7 @@ test.each([
 test.each<[string, (settings: object) => object]>([
   ['nothing', () => ({})],
   ['no offsets', (settings) => ({ ...settings, laserOffsetRed: null, laserOffsetBlue: null })],
-])('an alignment whose machine tells %s leaves the offsets', async (_, tell) => {
+])('an alignment whose machine answers %s leaves the offsets', async (_, tell) => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   machine.distort = (name, answer) => (name === 'GET /device/configs' ? tell(answer as object) : answer);
   onTestFinished(() => void Object.assign(machine, { distort: undefined }));
@@ -585,7 +585,7 @@ test('an alignment that is given up at its first question leaves the offsets', a
   await vi.waitFor(() => expect(stateOf(machine)).toEqual({ ...found, redPointer: false }));
 });
 
-test('an alignment that is given up as it starts again holds no machine', async () => {
+test('an alignment that is given up as it starts again does not block the machine', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const begunAgain = expect(ext.redBlueCalibration.startAgain(false)).rejects.toBeDefined();
   await ext.redBlueCalibration.clearCalibration();
@@ -597,7 +597,7 @@ test('an alignment that is given up as it starts again holds no machine', async 
 test.each([
   ['is asked for its offsets', 1, {}],
   ['gets those of another phone back', 2, ALIGNED],
-])('marks that are given up while the machine %s leave no run behind', async (_, question, offsets) => {
+])('marks that are given up while the machine %s leave no run open', async (_, question, offsets) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   Object.assign(sablo.configs, offsets);
@@ -625,7 +625,7 @@ test.each<[string, (service: Lr390Ext['redBlueCalibrationV2']) => unknown, objec
   ['a cancel', (service) => service.clear(), { code: expect.anything() }],
   ['a sleep', () => sleepPhone(45), { message: expect.stringContaining('asleep') }],
 ])(
-  'no blue light traces its cross behind %s in which the phone still wrote the program',
+  'no blue light traces its cross after %s while the phone was still writing the program',
   async (_, end, told) => {
     const machine = machineOf('LR390-CLASS-1');
     const { ext } = await connect(machine, Lr390Ext as never);
@@ -645,7 +645,7 @@ test.each<[string, (service: Lr390Ext['redBlueCalibrationV2']) => unknown, objec
   },
 );
 
-test('the light that a step was left with goes out, and no head stops that moves since', async () => {
+test('the light of a step goes out when the user leaves, and a head that moves since is not stopped', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   const { command } = ext.apis!;
   let letPass = () => {};
@@ -684,7 +684,7 @@ test('a calibration leaves the flame alarm on that another phone has switched on
   expect(sablo.configs.flameAlarm).toBe(true);
 });
 
-test('a laser that still tells its former settings gets its offsets and its flame alarm back', async () => {
+test('a laser that still reports its former settings gets its offsets and its flame alarm back', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const before = pickFields(sablo.configs, SETTINGS);
   onTestFinished(() => sablo.setSwitches({ settingsDelay: 0 }));
@@ -698,7 +698,7 @@ test('a laser that still tells its former settings gets its offsets and its flam
   }
 });
 
-test('a focus whose phone is gone can be ended by another one that it keeps from its job', async () => {
+test('a focus whose phone is gone can be ended by another phone that wants to send a job', async () => {
   const { ext, phone } = await connect(sablo, SabloMaxExt as never);
   sablo.setMode('P_AUTOFOCUS');
   await ext.camera.showBed('spot');
@@ -710,7 +710,7 @@ test('a focus whose phone is gone can be ended by another one that it keeps from
   await vi.waitFor(() => expect(isUnlit(sablo)).toBe(false));
 });
 
-test('an old question whether to end a focus does nothing to the job that has begun since', async () => {
+test('an old question whether to end a focus does not affect the job that has begun since', async () => {
   const { ext, phone } = await connect(sablo, SabloMaxExt as never);
   sablo.setMode('P_AUTOFOCUS');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('AUTOFOCUS'));
@@ -727,7 +727,7 @@ test('an old question whether to end a focus does nothing to the job that has be
   expect(changeMode).not.toHaveBeenCalled();
 });
 
-test('an old question ahead of a start does not begin the job that another phone has sent since', async () => {
+test('an old question before a start does not begin the job that another phone has sent since', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const send = async (taskId: string) => {
     sablo.job.stop();
@@ -746,7 +746,7 @@ test('an old question ahead of a start does not begin the job that another phone
   expect(sablo.job.phase).toBe('ready');
 });
 
-test.each([50, 300, 700])('a photo that is cancelled after %i ms does not come', async (ms) => {
+test.each([50, 300, 700])('a photo that is cancelled after %i ms is not delivered', async (ms) => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
   const show = vi.spyOn(ext, 'updateCanvasBackImg');
@@ -774,7 +774,7 @@ test('a focus that begins during a photo waits for its light', async () => {
   expect(isDark).toBe(false);
   expect(await focused).toBeCloseTo(0);
 
-  // One that is broken off leaves its last picture behind.
+  // A focus that is broken off leaves its last picture on the machine.
   const stopped = ext.autoFocus().catch(() => undefined);
   await vi.waitFor(() => expect(isUnlit(oldSablo)).toBe(true), { interval: 2 });
   ext.emit('FOCUS_STOPED', { info: 'Button' });
@@ -783,7 +783,7 @@ test('a focus that begins during a photo waits for its light', async () => {
   expect(isDark).toBe(false);
 });
 
-test('a focus that is stopped ahead of its order does not begin', async () => {
+test('a focus that is stopped before its order is sent does not begin', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { controlLed: light } = ext.apis!;
   const begin = vi.spyOn(ext.apis!, 'startAutoFocus');
@@ -796,7 +796,7 @@ test('a focus that is stopped ahead of its order does not begin', async () => {
   await vi.waitFor(() => expect(sablo.mode).toBe('P_IDLE'));
 });
 
-test('a frame behind a focus whose stop is answered late ends with its user', async () => {
+test('a frame after a focus whose stop is confirmed late ends when its user leaves', async () => {
   const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
   const { focusControl } = ext.apis!;
   const focusing = ext.control.handFocus(5, false).catch(() => 'stopped');
@@ -818,7 +818,7 @@ test('a frame behind a focus whose stop is answered late ends with its user', as
 test.each([
   ['its job', 'T1'],
   ['marks', ''],
-])('a laser that gets warm for %s takes nothing else on, and its key ends them', async (_, taskId) => {
+])('a laser that warms up for %s accepts nothing else, and its key ends them', async (_, taskId) => {
   const { ext, machine, lose, attach } = await connect(machineOf('LR360'), LR360Ext);
   machine.times.heat = 120_000;
   onTestFinished(() => void delete machine.times.heat);
@@ -838,7 +838,7 @@ test.each([
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test('a laser that gets warm ahead of its job takes the job, also behind one whose end was not heard', async () => {
+test('a laser that warms up before it gets its job accepts that, even after a job whose end was not reported', async () => {
   const { ext, machine, lose, attach } = await connect(machineOf('LR360'), LR360Ext);
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T0' });
@@ -861,7 +861,7 @@ test('a laser that gets warm ahead of its job takes the job, also behind one who
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
 });
 
-test('a machine that answers a mode without a meaning for its paused job still has the job', async () => {
+test('a machine that reports an unknown mode during its paused job still has the job', async () => {
   const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -915,7 +915,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
 
 test.each([
   ['in place of a focus', false],
-  ['behind one that was stopped', true],
+  ['after one that was stopped', true],
 ])(
   "a height that is set %s, while the phone's kit leads the head on, holds without a measuring light",
   async (_, isStopped) => {
@@ -934,7 +934,7 @@ test.each([
     };
     const light = vi.spyOn(ext.apis!, 'controlLaserHead');
     const focused = ext.autoFocus().catch((error) => error);
-    // Each of its moves is reported as a focus.
+    // The machine reports each of these moves as a focus.
     await vi.waitFor(() =>
       expect([machine.mode, ext.deviceInfo.currentStatus]).toEqual(['P_AUTOFOCUS', 'IDLE']),
     );
@@ -946,7 +946,7 @@ test.each([
   },
 );
 
-test('the blue laser by which a height is measured goes out though the LAN has fallen silent', async () => {
+test('the blue laser that measures a height goes out, though the LAN has fallen silent', async () => {
   const { ext, machine } = await connect(machineOf('LR390-CLASS-1'), Lr390Ext as never);
   void ext.camera.zCalibrationCore().catch(() => undefined);
   const power = () => machine.ways.shines!().blueLaser;
@@ -964,7 +964,7 @@ test.each<[string, (ext: SabloMaxDevice, machine: SimulatedMachine) => unknown]>
   ['its user leaves', (ext) => ext.endFrameAndRuns()],
   ['its lid is opened', (_, machine) => machine.setSwitches({ lidOpen: true })],
 ])(
-  'the blue laser by which a height is measured does not burn on until the photo is there when %s',
+  'the blue laser that measures a height does not burn on until the photo has arrived when %s',
   async (_, end) => {
     const { ext, machine } = await connect(machineOf('LR390', 'old'), Lr390Ext as never);
     vi.spyOn(ext.apis!, 'captureGlobalImage').mockImplementation(async () => {
@@ -985,7 +985,7 @@ test.each<[string, (ext: SabloMaxDevice, machine: SimulatedMachine) => unknown]>
 test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, unknown]>([
   ['a focus', (ext) => ext.autoFocus(), null],
   ['the zero of the height', (ext) => ext.camera.zCalibrationForBridge(), 'LR_GAP_OPEN'],
-])('%s that waits for a photo is not measured under a lid opened meanwhile', async (_, measure, outcome) => {
+])('%s is not measured if the lid is opened during the photo', async (_, measure, outcome) => {
   const { ext, machine } = await connect(machineOf('LR390', 'old'), Lr390Ext as never);
   const light = vi.spyOn(ext.control, 'setBlueLaserHeadPower');
   vi.spyOn(ext, 'showGapModal').mockImplementation(() => undefined);
@@ -1015,7 +1015,7 @@ test.each<[string, SimulatedMachine, unknown, (machine: SimulatedMachine) => voi
     LR330Ext,
     (machine) => machine.report({ level: 'fatal', module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION' }),
   ],
-])('behind %s the app leads the head no further', async (_, machine, Laser, stop) => {
+])('after %s the app does not move the head any further', async (_, machine, Laser, stop) => {
   const { ext } = await connect(machine, Laser as never);
   const moves: string[] = [];
   const hear = ({ path }: MachineRequest) => {
@@ -1031,7 +1031,7 @@ test.each<[string, SimulatedMachine, unknown, (machine: SimulatedMachine) => voi
   expect(moves.filter((path) => path.includes('cmd'))).toEqual([]);
 });
 
-test('marks that end with an emergency stop, behind which the laser refuses everything, leave no false warning', async () => {
+test('marks that end with an emergency stop, after which the laser refuses everything, cause no false warning', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   onTestFinished(() => machine.setSwitches({ emergencyStop: false }));
   await ext.redBlueCalibration.startEngraving();
@@ -1044,7 +1044,7 @@ test('marks that end with an emergency stop, behind which the laser refuses ever
   await vi.waitFor(() => expect(machine.configs).toMatchObject({ ...ALIGNED, flameAlarm: true }));
 });
 
-test('an LR360 whose front light is off sees its marks all the same', async () => {
+test('an LR360 whose front light is off still sees its marks', async () => {
   const machine = machineOf('LR360');
   const { ext, lastPhoto } = await connect(machine, LR360Ext as never);
   await ext.setFillLightBrightFront(0);
@@ -1056,7 +1056,7 @@ test('an LR360 whose front light is off sees its marks all the same', async () =
 
 test('each focus pattern begins at the surface of the material', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
-  // It is cancelled at its first mark.
+  // The pattern is cancelled at its first mark.
   vi.spyOn(machine.job, 'progress', 'get').mockReturnValue(0.05);
   for (const _ of [1, 2]) {
     await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
@@ -1068,7 +1068,7 @@ test('each focus pattern begins at the surface of the material', async () => {
   }
 });
 
-test('a laser that is found again between two steps of its job takes no reset', async () => {
+test('a laser that is connected again between two steps of its job refuses a reset', async () => {
   const { ext, machine, lose, attach } = await connect(machineOf('LR360'), LR360Ext);
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
@@ -1082,7 +1082,7 @@ test('a laser that is found again between two steps of its job takes no reset', 
   goOn();
 });
 
-test('who leaves a machine whose link was lost in a frame hears of no stop that has failed', async () => {
+test('leaving a machine whose link was lost during a frame shows no failed stop', async () => {
   const { ext, lose } = await connect(machineOf('LR360'), LR360Ext);
   await ext.frame.start('G0X1Y1\nG1X2Y2S10');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
@@ -1092,7 +1092,7 @@ test('who leaves a machine whose link was lost in a frame hears of no stop that 
   expect(tell).not.toHaveBeenCalled();
 });
 
-test.each([1, 4])('a frame ends with its user, though the machine refuses that %i times', async (times) => {
+test.each([1, 4])('a frame ends when its user leaves, even after %i refusals', async (times) => {
   const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
   await ext.frame.start('G0X1Y1\nG1X2Y2S10');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
@@ -1102,7 +1102,7 @@ test.each([1, 4])('a frame ends with its user, though the machine refuses that %
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test.each([1500, 9000])('a frame that begins %i ms late ends without its user', async (orderDelay) => {
+test.each([1500, 9000])('a frame that begins %i ms late ends if its user has left', async (orderDelay) => {
   const { ext, machine, lose } = await connect(machineOf('LR360'), LR360Ext);
   machine.setSwitches({ orderDelay });
   onTestFinished(() => machine.setSwitches({ orderDelay: 0 }));
@@ -1130,7 +1130,7 @@ async function cutOffJob() {
   return { ext, machine, goOn: () => ext.apis!.setPowerResume!({ params: { action: 'start' } }) };
 }
 
-test('a job that a loss of power has cut off goes on, also for who has cancelled it right before', async () => {
+test('a job that a loss of power has cut off can be resumed, even if the user has cancelled it right before', async () => {
   const { ext, machine, goOn } = await cutOffJob();
   await ext.processManager.cancel();
   await goOn();
@@ -1139,7 +1139,7 @@ test('a job that a loss of power has cut off goes on, also for who has cancelled
   expect(machine.job.phase).toBe('paused');
 });
 
-test('it does not for who cancels while the machine is still asked for its last job', async () => {
+test('it is not resumed if the user cancels while the machine is still being asked for its last job', async () => {
   const { ext, machine, goOn } = await cutOffJob();
   const going = expect(goOn()).rejects.toThrow();
   await ext.processManager.cancel();

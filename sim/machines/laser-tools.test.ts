@@ -43,7 +43,7 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice):
   const deviceContext = { fileHelper, zqm, appDataPath: '/data' };
   const ext = createFakeLaser(Laser, { deviceContext, appContext: { dialog } });
   const part = await joinExtension(ext as never, machine);
-  // Only browsers tell how far a download is.
+  // Only browsers report the progress of a download.
   ext.overrideApis({
     captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
   });
@@ -74,7 +74,7 @@ describe.each([
     expect(await ext.control.getZ()).toBe(8);
   });
 
-  test('is measured anew from another zero', async () => {
+  test('is measured again from another zero', async () => {
     const ext = await connect(machine, SabloMaxExt);
     lay(machine, 1.5);
     expect(await ext.zCalibration()).toBeCloseTo(1.5);
@@ -126,7 +126,7 @@ test('a phone that has lost its laser does not move the head for a calibration',
   expect(move).not.toHaveBeenCalled();
 });
 
-test('a head that does not tell its height is not sent down into the material', async () => {
+test('a head that does not report its height is not moved down into the material', async () => {
   const machine = machineOf('LR320', 'old');
   const ext = await connect(machine, SabloMaxExt);
   lay(machine, 20);
@@ -138,7 +138,7 @@ test('a head that does not tell its height is not sent down into the material', 
   expect(await ext.autoFocus()).toBeCloseTo(20);
 });
 
-test('a job is made by the settings that another phone has changed without a word of the machine', async () => {
+test('a job is made with the settings that another phone has changed, though the machine has not reported them', async () => {
   const machine = machineOf('LR320');
   const ext = await connect(machine, SabloMaxExt);
   const before = { ...machine.configs };
@@ -148,7 +148,7 @@ test('a job is made by the settings that another phone has changed without a wor
   expect(ext.deviceInfo).toMatchObject({ zPositionSecondCompensate: 1.5, flameAlarm: !before.flameAlarm });
 });
 
-test('a second tap does not send the head elsewhere', async () => {
+test('a second tap does not move the head elsewhere', async () => {
   const machine = machineOf('LR360');
   const ext = await connect(machine, LR360Ext);
   const first = ext.handFocus(4);
@@ -161,7 +161,7 @@ test('a second tap does not send the head elsewhere', async () => {
   expect(ext.deviceInfo.zResetFail).toBe(false);
 });
 
-test('a move ends with its link, its refusal or its stop', async () => {
+test('a move ends when its link is lost, when it is refused or when it is stopped', async () => {
   const machine = machineOf('LR360');
   const ext = await connect(machine, LR360Ext);
   const lost = ext.handFocus(4);
@@ -192,7 +192,7 @@ test('opening the lid ends the focus of a machine that needs it closed', async (
   expect(showGapModal).toHaveBeenCalledWith(true);
 });
 
-test('no focus begins below a lid that is opened while the machine is made ready for it', async () => {
+test('no focus begins when the lid is opened while the machine is getting ready for it', async () => {
   const machine = machineOf('LR330');
   const ext = await connect(machine, LR330Ext);
   vi.spyOn(ext, 'showGapModal').mockReturnValue();
@@ -208,7 +208,7 @@ test('no focus begins below a lid that is opened while the machine is made ready
   expect(startAutoFocus).not.toHaveBeenCalled();
 });
 
-test('the pointers are aligned as the motion takes it', async () => {
+test('the pointers are aligned in the form that the motion controller expects', async () => {
   const machine = machineOf('LR320');
   const ext = await connect(machine, SabloMaxExt);
   await ext.control.setLaserOffset({ redX: 1.25, redY: -0.5 });
@@ -227,12 +227,12 @@ test('a job that a loss of power has broken off goes on when the user wants it',
   await connect(machine, LR360Ext);
   dialog.warning.mock.lastCall![0].onPositiveClick();
   await vi.waitFor(() => expect(machine.job).toMatchObject({ phase: 'paused', current: { taskId: 't1' } }));
-  // It has lost its power, too, and the program starts it only once.
+  // The purifier has lost its power, too, and the program starts it only once.
   await vi.waitFor(() => expect(machine.accessories.gear).toBe('C2'));
   machine.job.stop();
 });
 
-test('its end is no news to whoever gives it up, but that of the next job is', async () => {
+test('the end of an interrupted job that the user gives up is not reported to him, but that of the next job is', async () => {
   const machine = machineOf('LR360');
   const begin = (taskId: string) => {
     machine.program = { motion: '' };

@@ -24,7 +24,7 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice):
   const ext = createFakeLaser(Laser, { deviceContext: { fileHelper: files } });
   const part = await joinExtension(ext as never, machine);
   onTestFinished(async () => {
-    // The calibration files of the new protocol travel beside everything else.
+    // The calibration files of the new protocol are fetched in parallel to everything else.
     const { hasLocalInfrared, cameraNumber } = ext.config;
     const count = hasLocalInfrared || cameraNumber === 2 ? 3 : 2;
     if (isNew) await vi.waitFor(() => expect(files.writeData).toHaveBeenCalledTimes(count));
@@ -49,7 +49,7 @@ describe.each([
   { protocol: 'new', machine: sablo },
   { protocol: 'old', machine: oldSablo },
 ])('a Sablo Max of the $protocol protocol', ({ machine }) => {
-  test('tells what it is and how it stands', async () => {
+  test('reports what it is and in which state', async () => {
     const ext = await connect(machine, SabloMaxExt);
     expect(ext.instanceId).toBe(`SabloMax:${machine.model.sn}`);
     expect(ext.deviceInfo).toMatchObject({
@@ -163,7 +163,7 @@ test.each<[string, string, (ext: SabloMaxDevice) => unknown]>([
       return vi.waitFor(() => expect(ext.realtimeTaskId).toBe('t2'));
     },
   ],
-])('a job that waits is not started %s since its checks', async (_, code, change) => {
+])('a waiting job is not started %s since its checks', async (_, code, change) => {
   const ext = await connect(sablo, SabloMaxExt);
   sablo.program = { motion: '' };
   sablo.job.prepare({ kind: 'processing', taskId: 't1' });
@@ -179,7 +179,7 @@ test.each<[string, string, (ext: SabloMaxDevice) => unknown]>([
   expect(startPrint).not.toHaveBeenCalled();
 });
 
-test('with a safety key a lid counts as open while one of its sensors sees it so', async () => {
+test('a lid with a safety key counts as open while one of its sensors reports it open', async () => {
   Object.assign(lr360.ways.info!, { sku: safetyKeySkus.LR360[0] });
   lr360.distort = (_, answer, { params }) =>
     params.type === 'gap' ? { stateMCU: 'off', stateRK3562: 'on' } : answer;
@@ -191,7 +191,7 @@ test('with a safety key a lid counts as open while one of its sensors sees it so
   expect(ext.deviceInfo.gapClose).toBe(false);
 });
 
-test('a laser whose safety key another phone has switched on shines for no frame, focus or photo', async () => {
+test('a laser whose safety key another phone has switched on uses no light for a frame, focus or photo', async () => {
   Object.assign(lr360.ways.info!, { sku: safetyKeySkus.LR360[0] });
   onTestFinished(() => {
     Object.assign(lr360.ways.info!, { sku: 'SIM' });

@@ -27,7 +27,7 @@ interface Row {
   Ext: unknown;
   late: string;
   change?: object;
-  /** Another phone gives it one. */
+  /** A setting that another phone changes. */
   setting?: object;
   known: object;
 }
@@ -49,7 +49,7 @@ test.each<Row>([
     ...{ sn: 'PV220SIM0022', Ext: UvPrinterExt, late: 'GET /project/device/ink-tank' },
     ...{ change: { filter: false }, known: { filter: false } },
   },
-])('$sn: what it tells while it is asked is newer than its answer', async (line) => {
+])('$sn: a report that comes while the machine is being asked is newer than its answer', async (line) => {
   const { sn, late, change = {}, setting, known } = line;
   const machine = machines.machineOf(sn);
   const isAsked = new Promise<void>((resolve) => {
@@ -81,18 +81,18 @@ test.each([
   { sn: 'LR390SIM0090', Ext: Lr390Ext, setting: { flameAlarm: false } },
   { sn: 'LR310SIM0008', Ext: Lr310Ext, setting: { flameAlarm: false } },
   { sn: 'CM420SIM0042', Ext: Cm420Ext, setting: { slantEnable: true }, isNested: true },
-])('$sn: a setting that it has taken shows, though answers are lost or late', async (line) => {
+])('$sn: a setting that the machine has accepted is shown, though answers are lost or late', async (line) => {
   const { sn, Ext, setting, isNested } = line;
   const machine = machines.machineOf(sn);
   const before = { ...machine.configs };
   const ext = createExtension(Ext);
   const link = linkApp(ext, machine);
   await link.findLink();
-  // A job that is being sent has its name on the phone alone.
+  // While a job is being sent, only the phone knows its name.
   const taskId = 'next';
   ext.orders.begin('job');
   ext.updateDeviceInfo({ taskId });
-  // It need not tell of them by itself.
+  // The machine may not report settings by itself.
   const tells = vi.spyOn(machine, 'notice').mockReturnValue();
   machine.distort = (name, answer) =>
     name.startsWith('PUT') ? new Promise(() => undefined) : sleep(ANSWER_MS).then(() => answer);
@@ -112,7 +112,7 @@ test.each([
   { sn: 'HN690SIM0020', Ext: FennowMaxExt, name: 'gapCheck' },
   { sn: 'LR390SIM0090', Ext: Lr390Ext, name: 'flameAlarm' },
   { sn: 'LR310SIM0008', Ext: Lr310Ext, name: 'flameAlarm' },
-])('$sn: what another phone switches off behind our order is not shown as on', async ({ sn, Ext, name }) => {
+])('$sn: what another phone switches off after our order is not shown as on', async ({ sn, Ext, name }) => {
   const machine = machines.machineOf(sn);
   const before = { ...machine.configs };
   const ext = createExtension(Ext);
@@ -153,7 +153,7 @@ test.each([
       if (entry.name === 'setConfigs' && ++writes === 1) await sleep(ANSWER_MS);
       return send();
     });
-    // It need not tell of them by itself.
+    // The machine may not report settings by itself.
     const tells = vi.spyOn(machine, 'notice').mockReturnValue();
     onTestFinished(async () => {
       tells.mockRestore();

@@ -44,7 +44,7 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   ['LR360', 'STATUS_CONTROLLER', 'WORK_PAUSED', ended],
   ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_PAUSED', ended],
   ['Gavro', '/v1/platform/device/process', '', { ...gavroEnded, action: 'pause' }],
-])('a %s is shown at work though it repeats a halt of the job before', async (name, ...report) => {
+])('a %s is shown at work though it repeats an old halt', async (name, ...report) => {
   const { ext, machine, shows, burn } = await connect(name);
   await burn('T1');
   machine.job.finish();
@@ -59,7 +59,7 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   expect([...states]).toEqual(['START_PROCESS', 'PAUSE_PROCESS']);
 });
 
-test.each(['Sablo', 'LR360'])('a job whose end a %s does not tell ends on the screen, too', async (name) => {
+test.each(['Sablo', 'LR360'])('a job ends on the screen though a %s does not report it', async (name) => {
   const { ext, machine, shows, burn } = await connect(name);
   await burn('T1');
   const { report } = machine;
@@ -68,7 +68,7 @@ test.each(['Sablo', 'LR360'])('a job whose end a %s does not tell ends on the sc
   });
   machine.job.finish();
   await sleep(15_000);
-  // It may only rest between two steps.
+  // The machine may only be resting between two steps.
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
   await sleep(15_000);
   await shows('IDLE');
@@ -78,7 +78,7 @@ test.each(['Sablo', 'LR360'])('a job whose end a %s does not tell ends on the sc
 test.each<[string, ...report: Parameters<Machine['notice']>]>([
   ['Sablo Max', 'STATUS_CONTROLLER', 'WORK_FAILED', ended],
   ['Gavro', '/v1/platform/device/state', '', { mode: 'Error' }],
-])('the failed job of a %s does not pass for one that rests', async (name, ...report) => {
+])('the failed job of a %s is not taken for one that rests', async (name, ...report) => {
   const { ext, machine, shows, burn } = await connect(name);
   await burn('T1');
   const silence = vi.spyOn(machine, 'report').mockReturnValue();
@@ -90,7 +90,7 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   expect(ext.isHeadAtJob).toBe(false);
 });
 
-test.each(['LR360', 'Fennow Max'])('a %s takes no reset in a job that has begun unheard', async (name) => {
+test.each(['LR360', 'Fennow Max'])('a %s refuses a reset in a job that began unreported', async (name) => {
   const { ext, machine } = await connect(name);
   const silence = vi.spyOn(machine, 'report').mockReturnValue();
   machine.program = { motion: '' };
@@ -102,7 +102,7 @@ test.each(['LR360', 'Fennow Max'])('a %s takes no reset in a job that has begun 
 });
 
 test.each(['LR360', 'Gavro'])(
-  'a job that a %s has broken off unheard does not pass for finished with that of another phone',
+  "a job that a %s has broken off without a report does not count as finished when another phone's job ends",
   async (name) => {
     const store = new ProcessingTaskStore(new IDBFactory());
     BaseProcessManager.setTaskStore(store);
@@ -122,7 +122,7 @@ test.each(['LR360', 'Gavro'])(
     await link.findLink();
     await shows('START_PROCESS');
     await sleep(10_000);
-    // Who is told looks at his job, and would reach into a laser that burns.
+    // After this message the user would look at his job, and reach into a laser that burns.
     expect(news()).toEqual([]);
     machine.job.finish();
     await sleep(30_000);
@@ -136,7 +136,7 @@ test.each([
   ['LR360', 'cancelled', 0],
   ['LR360', 'taken back', 0],
 ] as const)(
-  'a job that a %s has %s without a report is told as ended, unless its user knows',
+  'a job that a %s has %s without a report is shown as ended, unless its user knows',
   async (name, end, times) => {
     const store = new ProcessingTaskStore(new IDBFactory());
     BaseProcessManager.setTaskStore(store);

@@ -6,7 +6,7 @@ import type { SimulatedMachine } from './simulated-machine';
 
 type LinkedExt = DeviceExtBase & { deviceCmdParsing(): void };
 
-/** For tests: an extension of an app that has kept nothing. */
+/** For tests: the extension of an app that has stored nothing yet. */
 export function createExtension<E = LinkedExt>(Ext: unknown, appContext: object = {}): E {
   const utils = {
     storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {}, remove() {} }),
@@ -23,7 +23,7 @@ export function createExtension<E = LinkedExt>(Ext: unknown, appContext: object 
   return new (Ext as new (...args: unknown[]) => E)(contexts, 'Mobile');
 }
 
-/** Until the test ends. */
+/** Connects the extension and the machine until the test ends. */
 export async function linkForTest(ext: LinkedExt, machine: SimulatedMachine) {
   const link = linkApp(ext, machine);
   await link.findLink();

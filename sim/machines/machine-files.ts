@@ -13,16 +13,16 @@ const BUILT_IN: Record<string, string> = {
 
 export interface ArrivingFile {
   file: FileHandle;
-  /** Where it lies until it is whole. */
+  /** The file's path until it is complete. */
   part: string;
   path: string;
 }
 
 /** The files that lie on a machine's disk, in one folder for each file type. */
 export class MachineFiles {
-  /** By which the firmware says that it has no such file. */
+  /** The code with which the firmware says that it has no such file. */
   missingFileCode = 404;
-  /** Of transfers whose app has gone: a new connection can't use them yet. */
+  /** The channels of transfers whose app has gone: a new connection can't use them yet. */
   readonly abandonedChannels = new Set<number>();
 
   constructor(private readonly folder: string) {}
@@ -40,7 +40,7 @@ export class MachineFiles {
     return join(this.folder, String(type), String(name));
   }
 
-  /** Takes a new file in. The former one is gone at once: no job may run an older program. */
+  /** Receives a new file. The former one is deleted at once, so that no job can run an older program. */
   async receive(path: string): Promise<ArrivingFile> {
     const part = `${path}.${randomUUID()}.part`;
     await mkdir(dirname(path), { recursive: true });
@@ -48,7 +48,7 @@ export class MachineFiles {
     return { part, path, file: await open(part, 'w') };
   }
 
-  /** Half a file must not be taken for a whole one. */
+  /** Ends a transfer. An incomplete file is deleted, as it must not be taken for a whole one. */
   async settle({ file, part, path }: ArrivingFile, isWhole: boolean): Promise<void> {
     await file.close();
     await (isWhole ? rename(part, path) : rm(part, { force: true }));
@@ -60,7 +60,7 @@ export class MachineFiles {
     return found.size;
   }
 
-  /** As far as it is one, the record that the file holds. */
+  /** The record that the file holds, if it holds one. */
   async read(type: unknown, name: unknown): Promise<unknown> {
     const path = this.path(type, name);
     await this.size(path);

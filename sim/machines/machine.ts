@@ -9,9 +9,9 @@ import { MachineRefusal, type MachineRequest } from './request';
 import type { MachineWays, SimulatedModel } from './simulated-model';
 import type { BeamShift } from './workpiece';
 
-/** What a machine says by itself, on every road that leads to it. */
+/** A report that a machine sends by itself, over every connection. */
 export interface Report {
-  /** Some firmware spells its warnings so. */
+  /** "warnning" is how some firmware spells it. */
   level: 'fatal' | 'error' | 'warning' | 'warnning' | 'notice';
   module: string;
   type: string;
@@ -21,7 +21,7 @@ export interface Report {
 const initialSwitches = {
   /** The plug is in. Without it all connections end. */
   power: true,
-  /** The network cable is in. Without it nothing gets through, and nobody hears of an end. */
+  /** The network cable is in. Without it nothing gets through, and connections don't notice that they have ended. */
   lan: true,
   /** The machine is signed in to the cloud. */
   cloud: true,
@@ -41,15 +41,15 @@ const initialSwitches = {
   silent: false,
   /** How long each answer takes, in milliseconds. */
   answerDelay: 0,
-  /** How long it is under way, in milliseconds: it tells what was true when it was given. */
+  /** How long each answer travels, in milliseconds. It tells what was true when it was sent. */
   answerTravel: 0,
-  /** How late the machine takes up what it is told to begin; a stop overtakes it. */
+  /** How late the machine begins what it was ordered. A stop can arrive before that. */
   orderDelay: 0,
-  /** How late it holds or ends the job that it burns, though it answers at once. */
+  /** How late the machine pauses or ends a running job, though it confirms that at once. */
   haltDelay: 0,
-  /** How long it still tells the former settings behind a change. */
+  /** How long the machine still reports the former settings after a change. */
   settingsDelay: 0,
-  /** How long it takes over each piece of a file. */
+  /** How long each piece of a file takes. */
   transferDelay: 0,
   /** Old firmware leaves its HTTP connections open for the next request. */
   keepsConnections: false,
@@ -59,15 +59,15 @@ const initialSwitches = {
   damagedPackage: false,
   /** The download of the published firmware stops half way. */
   stalledDownload: false,
-  /** All cables and the cloud are lost in the middle of the burning. */
+  /** All connections are lost in the middle of a firmware update. */
   lostWhileBurning: false,
-  /** It comes back with the old firmware. */
+  /** After an update the machine comes back with the old firmware. */
   keepsOldFirmware: false,
   ...accessorySwitches,
 };
 export type MachineSwitches = typeof initialSwitches;
 
-/** What every machine keeps; its model adds the rest. */
+/** The settings of every machine. Its model adds more. */
 const initialConfigs = { purifierTimeout: 30, purifierBeepEnable: true, taskId: '' };
 
 const BUTTON_PROCESS = '1';
@@ -91,7 +91,7 @@ export interface MachineOptions {
   times: JobTimes;
 }
 
-/** One machine: what it is, what it holds and what it is doing. The roads to it are other files' subject. */
+/** One machine: what it is, what it stores and what it is doing. Its connections are in other files. */
 export class Machine extends EventEmitter<{
   report: [Report];
   switched: [string];
@@ -108,24 +108,24 @@ export class Machine extends EventEmitter<{
   readonly accessories: MachineAccessories;
   readonly switches: MachineSwitches = { ...initialSwitches };
   readonly configs: Record<string, unknown>;
-  /** What its model adds to it. */
+  /** What the machine's model adds. */
   readonly ways: MachineWays;
   readonly statistics = { worktime: 5400, standbyTime: 36_000, worktimes: 3 };
-  /** What an app has switched it to. It lasts until it is told otherwise, and refuses jobs. */
+  /** The mode that an app has set. It lasts until another one is set, and the machine refuses jobs meanwhile. */
   mode = IDLE;
-  /** What the machine was given last. */
+  /** The last program that the machine has received. */
   program: Program | undefined;
   /** What lies on its bed. */
   burnt: BurntJob | undefined;
-  /** Those that last, since it was switched on. Whoever connects asks for them. */
+  /** The alarms that still last since the machine was switched on. Apps ask for them when they connect. */
   alarms: Report[] = [];
-  /** The settings that were replaced, and until when it still tells them. */
+  /** The replaced settings, and until when the machine still reports them. */
   readonly former = new Map<string, { value: unknown; until: number }>();
-  /** Counts the losses of power, with each of which it forgets what it was about to do. */
+  /** Counts the losses of power. After each one the machine forgets what it was about to do. */
   outages = 0;
   /** A job that the loss of power has broken off, and how long it had worked. */
   interrupted: { job: Job; worked: number } | undefined;
-  /** For tests: what odd firmware makes of the answer to "METHOD /path". */
+  /** For tests: changes the answer to "METHOD /path", as odd firmware may do. */
   distort?: (name: string, answer: unknown, request: MachineRequest) => unknown;
   name: string;
   /** The Wi-Fi network that it belongs to. */
@@ -152,7 +152,7 @@ export class Machine extends EventEmitter<{
     this.configs = { ...initialConfigs, ...this.ways.configs };
   }
 
-  /** Without power it falls silent, whatever ends with it. */
+  /** Sends a report, except without power. */
   report(report: Report): void {
     if (!this.switches.power) return;
     if (report.level !== 'notice') this.alarms.push(report);
@@ -166,7 +166,7 @@ export class Machine extends EventEmitter<{
     this.report({ level: 'notice', module, type, info });
   }
 
-  /** With those of its model. */
+  /** The machine's switches together with those of its model. */
   get allSwitches(): Record<string, boolean | number> {
     return { ...this.switches, ...this.ways.switches };
   }
@@ -214,7 +214,7 @@ export class Machine extends EventEmitter<{
     else if ((phase === 'ready' || phase === 'paused') && !this.obstacle) this.job.start();
   }
 
-  /** Whether a road to the machine is open from end to end. */
+  /** Whether the app can reach the machine this way. */
   isOn(road: 'lan' | 'usb' | 'cloud'): boolean {
     const isThere = road === 'cloud' || this.model.protocol !== undefined;
     return isThere && this.switches.power && this.switches[road];

@@ -56,7 +56,7 @@ async function jobPackage(program: string): Promise<Buffer> {
 }
 const program = await jobPackage('G0X10Y10');
 
-/** An app that the machine lets in by the token that the cloud keeps for its owner. */
+/** Connects an app with the token that the cloud keeps for the machine's owner. */
 async function connect(machine = sablo): Promise<TestApp> {
   const app = await TestApp.connect(`wss://${machine.address}:28900`);
   onTestFinished(async () => {
@@ -125,7 +125,7 @@ describe('the new protocol', () => {
     sablo.admission.setUp(owner);
   });
 
-  test('runs a job through its life, and goes on with it when the app is gone', async () => {
+  test('runs a job from start to end, and continues it when the app is gone', async () => {
     const app = await connect();
     expect(await app.upload('tmp.xf', program)).toMatchObject({ code: 0 });
     await app.request('/processing/upload/config', start({ taskId: 'task-1' }));
@@ -183,7 +183,7 @@ describe('the new protocol', () => {
     }
   });
 
-  test('hears nothing while the cable is out, and goes on afterwards', async () => {
+  test('gets nothing while the cable is out, and goes on afterwards', async () => {
     const app = await connect();
     sablo.setSwitches({ lan: false });
     await sablo.ready;
@@ -196,12 +196,12 @@ describe('the new protocol', () => {
     expect(await answer).toMatchObject({ code: 0 });
   });
 
-  test('is spoken without encryption over USB', async () => {
+  test('works without encryption over USB', async () => {
     sablo.setSwitches({ usb: true });
     await sablo.ready;
     const { ip, port } = phone.push.mock.lastCall![2];
     const app = await TestApp.connect(`ws://${ip}:${port}`);
-    // Whoever plugs in a cable need not press the button.
+    // An app that is connected by a cable needs no press of the button.
     expect(await app.parity('somebody new')).toMatchObject({ code: 0 });
     sablo.setSwitches({ usb: false });
     await vi.waitFor(() => expect(sablo.connections).toBe(0));
@@ -209,7 +209,7 @@ describe('the new protocol', () => {
 });
 
 describe('switches', () => {
-  test('a machine without power ends its job without a word', () => {
+  test('a machine without power ends its job without a report', () => {
     const said = vi.fn();
     oldSablo.on('report', said);
     onTestFinished(() => {
@@ -269,7 +269,7 @@ test('the old protocol takes a program over HTTP and reports over its socket', a
   socket.close();
 });
 
-test('the cloud lists the machines, asks them, and passes on what they say', async () => {
+test('the cloud lists the machines, passes requests on to them, and their reports to the app', async () => {
   const { data: config } = await cloudCall('mqtt-config');
   const client = await connectAsync(config.url, { username: config.user, password: config.password });
   onTestFinished(async () => {
@@ -303,7 +303,7 @@ test('the cloud lists the machines, asks them, and passes on what they say', asy
   sablo.setSwitches({ cloud: true });
 });
 
-test('a press that queues its tasks and has no LAN brings its own calls, states and switches', async () => {
+test('a model such as a press without a LAN, which queues its tasks, brings its own calls, states and switches', async () => {
   const press: SimulatedModel = {
     ...{ name: 'Press', deviceCode: 'CM420', sn: 'CM420SIM0001', cloudId: '880100', firmware: '1.0.0' },
     createWays(machine) {

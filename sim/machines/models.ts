@@ -13,7 +13,7 @@ const all = (await Promise.all(machineModels.map(({ extId }) => simulatedOf(extI
 /** In the order of their addresses: the first machine is the phone's next neighbour. */
 export const simulatedModels = all.filter(({ outOfTheBox }) => !outOfTheBox);
 
-/** The nearer one is found first; once it has an owner, the next one's turn comes. */
+/** New machines that wait for their owner. The nearest is found first, and the next one once that has an owner. */
 export const newModels = all.filter(({ outOfTheBox }) => outOfTheBox);
 
 /** The serial number of the second machine of a model. */

@@ -22,7 +22,7 @@ import { changeWifi, listInterfaces, listNetworks } from './wifi';
 const JOB_FILE = 1;
 
 const info: MachineCalls[string] = (machine) => machineInfo(machine);
-/** Changes that show nowhere on a simulated machine. */
+/** Accepts changes that have no effect on a simulated machine. */
 const accept = command(() => ({}));
 
 const calls: MachineCalls = {

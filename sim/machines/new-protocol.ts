@@ -25,7 +25,7 @@ class AppLink implements Visitor {
   sessionToken?: string;
   fileStream: WebSocket | undefined;
   readonly transfers: Transfers;
-  /** What concerns this connection comes on top of the machine's own calls. */
+  /** The calls that concern this connection. They come in addition to the machine's own calls. */
   private readonly calls: MachineCalls = {
     'GET /user/ping': () => ({}),
     'GET /user/parity': ({ admission }, { data }) => admission.parity(this, data),
@@ -82,7 +82,7 @@ interface AppRequest {
   sessionToken?: string;
 }
 
-/** Serves the new protocol to apps that come over `road`. */
+/** Serves the new protocol to apps that connect over `road`. */
 export function serveNewProtocol(
   machine: Machine,
   road: Road,
@@ -93,7 +93,7 @@ export function serveNewProtocol(
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 25 });
   const apps = new Map<string, AppLink>();
 
-  /** A stream that nobody was admitted for is none of the machine's business. */
+  /** Only accepts the stream of an app that was admitted. */
   function openStream(
     name: string | null,
     id: string,

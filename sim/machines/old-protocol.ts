@@ -15,7 +15,7 @@ const OLD_HTTP_PORT = 8080;
 const OLD_SOCKET_PORT = 8081;
 const OLD_FIRMWARE_PORT = 8087;
 const OLD_CAMERA_PORT = 8329;
-/** So long it leaves a connection open that nobody uses. */
+/** How long the machine keeps an unused connection open. */
 const KEPT_MS = 60_000;
 
 /** The old firmware puts a header in front of its messages, which nobody reads. */
@@ -132,7 +132,7 @@ function createHttpServer(machine: Machine, served?: readonly string[]): Server 
       response.end(await machine.ways.photograph());
     else {
       const reply = await answer(machine, request);
-      // Who is refused in the middle of a program still has to send it before he listens.
+      // An app that is refused in the middle of a program only reads the answer after it has sent all of it.
       if (!request.readableEnded) await finished(request.resume());
       response.setHeader('content-type', 'application/json');
       response.end(JSON.stringify(reply));
@@ -152,7 +152,7 @@ export function serveAccessoryFirmware(machine: Machine, road: Road): void {
   road.serve(OLD_HTTP_PORT, createHttpServer(machine, ['/upload', '/parts', '/partsProgress']));
 }
 
-/** Serves the old protocol to apps that come over `road`. */
+/** Serves the old protocol to apps that connect over `road`. */
 export function serveOldProtocol(machine: Machine, road: Road): void {
   road.serve(OLD_HTTP_PORT, createHttpServer(machine));
   road.serve(OLD_FIRMWARE_PORT, createHttpServer(machine));

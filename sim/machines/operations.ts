@@ -5,10 +5,7 @@ import { assertInReach } from './laser-reach';
 import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 
-/*
- * What the machines can do, in the words of neither protocol. Each protocol has its own table of calls for
- * them.
- */
+/* What the machines can do, independent of the protocol. Each protocol maps its own calls to these functions. */
 
 export function machineInfo(machine: Machine) {
   const { model, name, address, usbAddress, wifi, switches, statistics, firmware, ways } = machine;
@@ -63,7 +60,7 @@ export function progress({ job }: Machine) {
   };
 }
 
-/** The asked ones of the values that the machine has. */
+/** The requested settings, as far as the machine has them. */
 export function readConfigs(machine: Machine, keys: string[] = Object.keys(machine.configs)) {
   const { configs, former, switches } = machine;
   const tell = (key: string) => {
@@ -73,7 +70,7 @@ export function readConfigs(machine: Machine, keys: string[] = Object.keys(machi
   return Object.fromEntries(keys.filter((key) => key in configs).map((key) => [key, tell(key)]));
 }
 
-/** A machine takes all values, and keeps those that it has. */
+/** A machine accepts all values, but only stores those of settings that it has. */
 export function writeConfigs(machine: Machine, values: unknown): void {
   if (!isRecord(values)) throw new MachineRefusal(400, 'no values');
   const kept = Object.fromEntries(Object.entries(values).filter(([name]) => name in machine.configs));
@@ -123,14 +120,14 @@ async function loadProgram({ files, ways }: Machine, path: string): Promise<Prog
   return program;
 }
 
-/** How late it takes up what it is told to begin. */
+/** Waits as long as the machine takes until it begins an order. */
 export async function takeTime(machine: Machine): Promise<void> {
   const { switches, outages } = machine;
   if (switches.orderDelay) await sleep(switches.orderDelay);
   if (machine.outages !== outages) throw new MachineRefusal(503, 'lost with the power');
 }
 
-/** Takes a program that has arrived for the next job, and starts it when the app wants that. */
+/** Prepares a program that has arrived as the next job, and starts it if the app wants that. */
 export async function prepareJob(machine: Machine, path: string, order: JobOrder): Promise<void> {
   const { job } = machine;
   await takeTime(machine);
@@ -142,7 +139,7 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
   if (job.stops !== stops) throw new MachineRefusal(409, 'stopped before the start');
   machine.program = program;
   const isFrame = order.gcodeType?.startsWith('frame');
-  // A job may wait until all is in place, and a frame does not.
+  // A job may wait until everything is in place, but a frame may not.
   if (isFrame) assertInPlace(machine);
   const { taskId = '' } = order;
   if (!isFrame) writeConfigs(machine, { taskId });
@@ -154,7 +151,7 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
   if (isOn(order.autoStart)) startJob(machine);
 }
 
-/** One that comes behind the end of the frame begins another. */
+/** Replaces the outline of the running frame. If the frame has ended by then, this begins another one. */
 export async function replaceFrame(machine: Machine, path: string, { loopPrint }: JobOrder): Promise<void> {
   const { job } = machine;
   if (job.current?.kind !== 'frame' || job.phase === 'idle') {
@@ -182,7 +179,7 @@ function assertInPlace({ obstacle }: Machine): void {
   if (obstacle) throw new MachineRefusal(409, 'the machine is not ready to start', { info: obstacle });
 }
 
-/** What becomes of the job that a loss of power has broken off. */
+/** Answers whether a loss of power has broken off a job, and resumes it or gives it up. */
 export function powerResume(machine: Machine, action: unknown): object {
   const { interrupted, job } = machine;
   if (action === 'query' || !interrupted) return { status: interrupted !== undefined };
@@ -202,7 +199,7 @@ export function halt(machine: Machine, how: 'pause' | 'stop'): void {
   else job[how]();
 }
 
-/** It may say yes at once, and end what it is at first. */
+/** Ends something, possibly later than the machine confirms it. */
 export function leaveOff({ switches }: Machine, rest: () => void): void {
   if (switches.haltDelay) setTimeout(rest, switches.haltDelay);
   else rest();

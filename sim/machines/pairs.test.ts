@@ -15,7 +15,8 @@ import { createExtension, linkForTest } from './linked-extension';
 import type { MachineRequest } from './request';
 import { startTestMachines } from './test-machines';
 
-// Whatever two things a user wants of a laser at once: the machine is never told to begin one in the middle of the other.
+// Whichever two things a user orders from a laser at the same time, the machine must never be told to begin one in the
+// middle of the other.
 
 const machines = await startTestMachines();
 beforeAll(() => startFastClock(20));
@@ -29,9 +30,9 @@ beforeEach(() => {
 const PROGRAM = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
 
 interface Wish<E> {
-  /** Whether the machine is told to do it. */
+  /** Whether this request makes the machine begin it. */
   isBegun(request: MachineRequest): boolean;
-  /** Until it is done. */
+  /** Resolves when it is done. */
   run(ext: E): Promise<unknown>;
 }
 type Wishes<E> = Record<string, Wish<E>>;
@@ -232,7 +233,7 @@ test.each(lines)('the %s is free again, whatever was begun and cut off', async (
   machine.job.stop();
   await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
   for (const wish of [...Object.values(others), lastWish!]) {
-    // A head that has just come home is still asked where it stands.
+    // The app may still be asking where a homed head stands.
     await vi.waitFor(() => wish.run(ext as never), PATIENCE);
     machine.job.stop();
     await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
@@ -256,7 +257,7 @@ test.each(lines)('a frame of the %s that was left without a link ends once there
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test('so does a frame that the machine begins only behind that', async () => {
+test('a frame that the machine begins only after the connection is back ends, too', async () => {
   const { ext, machine, link } = await connect('Gavro');
   machine.setSwitches({ orderDelay: 8000 });
   onTestFinished(() => void machine.setSwitches({ orderDelay: 0 }));
@@ -272,7 +273,7 @@ test('so does a frame that the machine begins only behind that', async () => {
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test.each(lines)('a job that another phone has sent to the %s since does not', async (name) => {
+test.each(lines)('a job that another phone has sent to the %s since goes on', async (name) => {
   const { machine, link } = await leaveFrame(name);
   machine.job.stop();
   machine.configs.taskId = 'of another phone';

@@ -2,7 +2,7 @@ import type { Phone } from '../phone';
 import { NEW_PROTOCOL_PORT } from './new-protocol';
 import type { SimulatedMachine } from './simulated-machine';
 
-/** A page may come at any time, so the phone repeats what hangs on its USB port. */
+/** A page may be opened at any time, so the phone repeats what is connected to its USB port. */
 const REPEAT_MS = 2000;
 
 /** Shows the phone the machines in its network and the one on its USB port, until the result is called. */

@@ -50,10 +50,10 @@ export function command(call: MachineCall, isCommand: Test = () => true): Machin
   return refusable;
 }
 
-/** What keeps the connection and its transfers going is neither a command nor a question. */
+/** Requests that keep the connection and its transfers going are neither commands nor questions. */
 const UPKEEP = /^\/(user|filetransfer\/finish)\b/;
 
-/** Settles every call as a reply; only faults of the simulation itself fail. */
+/** Turns the result of every call into a reply, also its refusal. Only faults of the simulation itself fail. */
 export async function replyTo(machine: Machine, call: () => unknown): Promise<MachineReply> {
   if (machine.switches.silent) await new Promise(() => undefined);
   await sleep(machine.switches.answerDelay);

@@ -7,7 +7,7 @@ import { Road } from './road';
 test.each([
   ['at once', () => undefined],
   ['a moment later', () => setImmediate()],
-])('a cable that goes out and in again %s opens its servers, and closes them', async (_, wait) => {
+])('a cable that is pulled out and put in again %s opens its servers, and closes them', async (_, wait) => {
   const road = new Road(await freeAddress());
   const servers = [createServer(), createServer()];
   for (const [at, server] of servers.entries()) road.serve(8080 + at, server);

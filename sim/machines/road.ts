@@ -4,8 +4,8 @@ import type { Duplex } from 'node:stream';
 import type { WebSocket } from 'ws';
 
 /**
- * One way to a machine: the servers of an address, behind one cable. While the cable is out nobody new gets
- * in, and what is connected hears nothing, not even an end; it goes on when the cable is back in time.
+ * One way to a machine: the servers of an address at the end of one cable. While the cable is out, no new connection gets
+ * in, and the open ones hear nothing, not even their end. They go on when the cable is back in time.
  */
 export class Road {
   private readonly servers = new Map<number, Server>();
@@ -15,7 +15,7 @@ export class Road {
 
   constructor(private address: string) {}
 
-  /** While the cable is out. What is connected never hears anything again. */
+  /** To be called while the cable is out. The open connections never get anything again. */
   moveTo(address: string): void {
     this.address = address;
     this.links.clear();
@@ -46,7 +46,7 @@ export class Road {
     }
   }
 
-  /** A cable that goes in, out and in again at once finds its servers still opening. */
+  /** Waits if the server is still opening, as when the cable is put in, pulled out and put in again at once. */
   private async open(port: number, server: Server): Promise<void> {
     const opening = this.opening.get(server) ?? once(server.listen(port, this.address), 'listening');
     this.opening.set(server, opening);

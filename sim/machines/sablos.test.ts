@@ -12,7 +12,7 @@ import { createSabloOnPhone, JOB } from './sablo-phone';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
-// On a busy computer a cancel takes a while, too, and has to come before the laser is warm.
+// The laser warms up for so long because on a busy computer a cancel takes a while, too, and has to come before its end.
 const machines = await startTestMachines({ job: 60_000, frame: 60_000, heat: 2000, done: 20 });
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
@@ -44,7 +44,7 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   return { ext, machine, phone, told, origins, link };
 }
 
-/** Something changes once the machine has said what its parts are at, and before that is heard. */
+/** Changes something after the machine has answered with the state of its parts, but before the app gets the answer. */
 function behindNextLook({ deviceCommandPort }: Lr310Ext, change: () => Promise<void>): void {
   const { getPeripheralStatus: ask } = deviceCommandPort;
   vi.spyOn(deviceCommandPort, 'getPeripheralStatus').mockImplementationOnce(async () => {
@@ -57,7 +57,7 @@ function behindNextLook({ deviceCommandPort }: Lr310Ext, change: () => Promise<v
 test.each([
   { code: 'QB7', Model: Lr310Ext, hasInfrared: true },
   { code: 'LR350', Model: Lr350Ext, hasInfrared: false },
-])('a $code tells what it is, and takes its switches', async ({ code, Model, hasInfrared }) => {
+])('a $code reports what it is, and accepts its switches', async ({ code, Model, hasInfrared }) => {
   const { ext, machine } = await connect(code, Model as typeof Lr310Ext);
   expect(ext.instanceId).toBe(`${code}:${machine.model.sn}`);
   expect(ext.deviceInfo).toMatchObject({
@@ -83,7 +83,7 @@ test.each([
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
 });
 
-test('keeps a switch as it was wished last, however late it tells its state for the wish before', async () => {
+test("keeps a switch at the user's last choice, however late the machine reports its state for the choice before", async () => {
   const { ext, machine } = await connect();
   const { deviceCommandPort: port, deviceSettings } = ext;
   const { getMachineStatus: ask } = port;
@@ -95,7 +95,7 @@ test('keeps a switch as it was wished last, however late it tells its state for 
   expect([machine.configs.flameAlarm, ext.deviceInfo.flameAlarm]).toEqual([true, true]);
 });
 
-test('a job goes on undisturbed and in sight though its machine tells once to be idle', async () => {
+test('a job goes on undisturbed and stays shown, though its machine once reports to be idle', async () => {
   const { ext, machine } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
@@ -111,7 +111,7 @@ test('a job goes on undisturbed and in sight though its machine tells once to be
   expect([machine.job.phase, ...new Set(shown)]).toEqual(['running', 'START_PROCESS']);
 });
 
-test('a job whose machine tells no step of it is in sight, and can be cancelled', async () => {
+test('a job whose machine reports none of its steps is shown, and can be cancelled', async () => {
   const machine = machineOf('QB7');
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T0' });
@@ -126,7 +126,7 @@ test('a job whose machine tells no step of it is in sight, and can be cancelled'
   expect(machine.job.phase).toBe('idle');
 });
 
-test('a job that goes on behind an alarm is shown again, and while its machine keeps silent', async () => {
+test('a job that goes on after an alarm is shown again, even while its machine sends nothing', async () => {
   const { ext, machine } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
@@ -140,7 +140,7 @@ test('a job that goes on behind an alarm is shown again, and while its machine k
   expect(await ext.getCurrentStatus()).toBe('START_PROCESS');
 });
 
-test('takes jobs though its firmware knows neither purifiers nor counters', async () => {
+test('accepts jobs though its firmware knows neither purifiers nor counters', async () => {
   const { distort } = machineOf('QB7');
   onTestFinished(() => void Object.assign(machineOf('QB7'), { distort }));
   machineOf('QB7').distort = (_, answer, { params, path }) => {
@@ -170,7 +170,7 @@ test('has the name that another phone has given it', async () => {
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ name: 'Workshop', deviceName: 'Workshop' }));
 });
 
-test('behind a new start of the app no upload passes for cancelled whose machine does not tell its task', async () => {
+test('after a restart of the app an upload does not count as cancelled if the machine does not name its task', async () => {
   const { ext, machine, link } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
   link.close();
@@ -189,9 +189,9 @@ test('behind a new start of the app no upload passes for cancelled whose machine
 });
 
 test.each([
-  ['did not hear', false],
-  ['has met between two steps', true],
-])('a cancel that the machine %s holds behind a new start of the app', async (_, rests) => {
+  ['did not get', false],
+  ['got between two steps', true],
+])('a cancel that the machine %s still counts after a restart of the app', async (_, rests) => {
   const { ext, machine, link } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'kept', autoStart: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
@@ -207,7 +207,7 @@ test.each([
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'), 5000);
 });
 
-test('a pause that comes right as the machine rests between two steps holds the next one', async () => {
+test('a pause that comes right as the machine rests between two steps stops the next step', async () => {
   const { ext, machine } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
@@ -221,7 +221,7 @@ test('a pause that comes right as the machine rests between two steps holds the 
 });
 
 describe('the head', () => {
-  test('homes, focuses, and gives way to the hand at the machine', async () => {
+  test('homes, focuses, and stops for the buttons of the machine', async () => {
     const { ext, machine, origins, told } = await connect();
     await ext.focus.initOrigin();
     await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_DEVICE_BUSY' });
@@ -248,7 +248,7 @@ describe('the head', () => {
   });
 });
 
-test('a head that another phone has moved unheard is not shown where it was', async () => {
+test('a head that another phone has moved without a report is not shown where it was', async () => {
   const { ext, told, link } = await connect();
   await ext.focus.focusToThickness(10);
   link.loseLink();
@@ -288,7 +288,7 @@ test('a head stays where it is while somebody else has the machine install firmw
   await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_DEVICE_BUSY' });
 });
 
-test('no job waits for a move whose end nobody can hear any more', async () => {
+test("no job waits for a move whose end can't be reported any more", async () => {
   const { ext } = await connect();
   const focused = expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({
     code: 'LR310_FOCUS_CONTROL_FAILED',
@@ -299,7 +299,7 @@ test('no job waits for a move whose end nobody can hear any more', async () => {
   expect(ext.runs.isUnderWay()).toBe(false);
 });
 
-test('a homing that is lost with the machine is not told as begun', async () => {
+test('a homing that is lost together with the machine is not reported as begun', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.apis!, 'focusControl').mockImplementation(async () => {
     ext.onDisconnect();
@@ -308,7 +308,7 @@ test('a homing that is lost with the machine is not told as begun', async () => 
   await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_FOCUS_CONTROL_FAILED' });
 });
 
-test('a machine that is lost right behind its homing does not count as homed', async () => {
+test('a machine that is lost right after its homing does not count as homed', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.apis!, 'focusControl').mockResolvedValue({} as never);
   const asked = vi.spyOn(ext.apis!, 'getFocusInfo').mockImplementation(async () => {
@@ -322,13 +322,13 @@ test('a machine that is lost right behind its homing does not count as homed', a
   expect(ext.origin.state).toBe('notHomed');
 });
 
-test.each([0, '0', '1'])('a machine that tells %j has homed its head, or not', async (state) => {
+test.each([0, '0', '1'])('a machine that answers %j has homed its head, or not', async (state) => {
   const { ext } = await connect();
   vi.spyOn(ext.apis!, 'getFocusInfo').mockResolvedValue({ state } as never);
   expect(await ext.focus.isHomed()).toBe(state === '1');
 });
 
-test('a head that is not homed does not pass for homed as long as the machine is connected, by one lost answer', async () => {
+test('one lost answer does not make a head count as homed as long as the machine is connected', async () => {
   const machine = machineOf('QB7');
   const { distort } = machine;
   onTestFinished(() => void Object.assign(machine, { distort }));
@@ -340,7 +340,7 @@ test('a head that is not homed does not pass for homed as long as the machine is
   await vi.waitFor(() => expect(origins().at(-1)).toBe('notHomed'));
 });
 
-test('one lost answer does not hide that a short loss of power has cost the head its place', async () => {
+test('one lost answer does not hide that a short loss of power has made the head lose its position', async () => {
   const { ext, machine } = await connect();
   ext.origin.update({ isHomed: true });
   ext.origin.publish('homed');
@@ -359,7 +359,7 @@ test('a frame waits until the head is homed', async () => {
   expect(began).toHaveBeenCalledOnce();
 });
 
-test('a machine that was switched off and on, of which the cloud knew nothing, has neither its job nor its home', async () => {
+test('a machine that was switched off and on without the cloud noticing has neither its job nor a homed head', async () => {
   const { ext, machine, origins } = await connect('LR350', Lr350Ext as never);
   ext.onConnectStatusChange(true, true);
   await ext.focus.focusToThickness(5);
@@ -372,7 +372,7 @@ test('a machine that was switched off and on, of which the cloud knew nothing, h
   ext.onConnectStatusChange(true, true);
   await vi.waitFor(() => expect(origins().at(-1)).toBe('notHomed'));
   await ext.frame.start(JOB);
-  // Else nobody would end it.
+  // Otherwise nobody would end the frame.
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
 });
 
@@ -386,7 +386,7 @@ test('an alarm that another phone has switched off while the LAN was lost is not
   await vi.waitFor(() => expect(ext.deviceInfo.flameAlarm).toBe(false));
 });
 
-test('leaving ends a frame, also behind a job whose end was not heard', async () => {
+test('leaving ends a frame, also after a job whose end was not reported', async () => {
   const { ext, machine } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
@@ -408,7 +408,7 @@ test('the head homes on its way to a first thickness', async () => {
 });
 
 describe('a job', () => {
-  test('is refused while nobody knows of the lid, unless its check is off', async () => {
+  test('is refused while the state of the lid is unknown, unless its check is off', async () => {
     const machine = machineOf('QB7');
     const { calls } = machine.ways;
     const ask = calls!.new!['GET /peripheral/param'];
@@ -442,7 +442,7 @@ describe('a job', () => {
     expect(machine.configs.gapCheck).toBe(true);
   });
 
-  test('without the check of its lid goes on from afar below an open one only where this app has paused it', async () => {
+  test('without the check of its lid is resumed from the phone with an open lid only if this app has paused it', async () => {
     const { ext, machine } = await connect();
     const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
     onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
@@ -466,7 +466,7 @@ describe('a job', () => {
   test.each([
     [0, true],
     ['1', false],
-  ])('goes to a machine with an open lid that tells %j of its check: %s', async (gapCheck, success) => {
+  ])('is sent to a machine with an open lid that reports %j for its check: %s', async (gapCheck, success) => {
     const machine = machineOf('QB7');
     Object.assign(machine.configs, { gapCheck });
     onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
@@ -491,10 +491,10 @@ describe('a job', () => {
     const refusal = { success: false, failedKey: 'gapClose', code: 'LR_GAP_OPEN' };
     expect(await ext.processingJob.precheckUpload()).toEqual(refusal);
     expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toEqual(refusal);
-    // Its caller has checked the lid while it was still closed.
+    // This caller has checked the lid while it was still closed.
     const start = ext.deviceCommandPort.startProcessing();
     await expect(start).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
-    // After a word that nobody knows the machine is asked.
+    // After an unknown report the machine is asked.
     machine.notice('GAP', 'MOVED');
     await vi.waitFor(() => expect(ext.addonStatus.gapStatus).toBeUndefined());
     expect(await ext.processingJob.precheckUpload()).toEqual(refusal);
@@ -514,7 +514,7 @@ describe('a job', () => {
     });
   });
 
-  test('does not begin when the lid is opened behind the check of its start', async () => {
+  test('does not begin when the lid is opened after the check of its start', async () => {
     const { ext, machine } = await connect();
     await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
     ext.updateAddonStatus({ gapStatus: undefined });
@@ -526,7 +526,7 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
   });
 
-  test('is refused for the lost link, and not for its lid', async () => {
+  test('is refused because of the lost link, and not because of its lid', async () => {
     const { ext } = await connect();
     await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
     ext.onDisconnect();
@@ -545,14 +545,14 @@ describe('a job', () => {
     expect(ext.addonStatus.UsbKeyLockStatus).toBe(true);
   });
 
-  test('is not refused because the cloud tells late that the key was missing', async () => {
+  test('is not refused because the cloud reports late that the key was missing', async () => {
     const { ext } = await connect();
     const reports = { '/device/info': { info: {} }, '/machine_lock/status': { type: 'OPEN' } };
     readCloudCopy(ext)({ attribute: reports });
     expect(await ext.processingJob.precheckUpload()).toEqual({ success: true });
   });
 
-  test('is not refused for a lid and a key of before the LAN was lost, also when the first question is', async () => {
+  test('is not refused because of a lid and a key from before the LAN was lost, even when the first question gets lost', async () => {
     const { ext } = await connect();
     const ask = vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus');
     ask.mockRejectedValueOnce(new Error('timeout'));
@@ -562,7 +562,7 @@ describe('a job', () => {
     expect(await ext.processingJob.precheckUpload()).toEqual({ success: true });
   });
 
-  test('waits, runs, pauses, goes on and ends; a frame gives way to it', async () => {
+  test('waits, runs, pauses, goes on and ends; a frame ends for it', async () => {
     const { ext, machine, phone } = await connect();
     await ext.processingJob.startWalkBorder({ gcode: JOB });
     await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
@@ -600,7 +600,7 @@ describe('a job', () => {
       'COMMON_BUSY',
       ({ job }) => job.prepare({ kind: 'processing', taskId: 'others' }),
     ],
-  ])('that meets %s at the end of its way leaves the machine as it is', async (_, code, change) => {
+  ])('that finds %s when it arrives leaves the machine as it is', async (_, code, change) => {
     const { ext, machine } = await connect();
     machine.distort = (name, answer) => {
       if (name === 'PUT /filetransfer/upload') change(machine);
@@ -619,12 +619,12 @@ describe('a job', () => {
   test.each([
     ['the light is switched', 'PUT /laser-head/focus/parameter'],
     ['it is sent', 'PUT /filetransfer/upload'],
-  ])('reaches a machine whose laser gets warm ahead of it, while %s', async (_, step) => {
+  ])('reaches a machine whose laser warms up for it, while %s', async (_, step) => {
     machineOf('QB7').configs.taskId = '';
     const { ext, machine } = await connect();
     machine.distort = async (name, answer) => {
       if (name !== step) return answer;
-      // Nobody has heard of its last task before.
+      // This is the first report of the machine's last task.
       machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'Work', taskId: 'T0' });
       machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
       await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
@@ -635,7 +635,7 @@ describe('a job', () => {
     expect(machine.job.current?.taskId).toBe('T1');
   });
 
-  test('leaves no machine "at work" that only got warm for it, when it is refused', async () => {
+  test('does not leave the machine "at work" if that has only warmed up for it, when it is refused', async () => {
     machineOf('QB7').configs.taskId = '';
     const { ext, machine } = await connect();
     const isWarm = vi.fn(() => false);
@@ -655,7 +655,7 @@ describe('a job', () => {
     await vi.waitFor(() => expect(ext.isInProcessing).toBe(false));
   });
 
-  test('reaches a machine whose laser gets warm for the one that it replaces', async () => {
+  test('reaches a machine whose laser warms up for the job that it replaces', async () => {
     machineOf('QB7').configs.taskId = '';
     const { ext, machine } = await connect();
     const upload = vi.spyOn(ext.deviceCommandPort, 'uploadJob').mockImplementationOnce(async ({ signal }) => {
@@ -693,7 +693,7 @@ describe('a job', () => {
     expect(machine.configs.needPreheat).toBe(false);
   });
 
-  test('does not burn when it was cancelled without a link while its laser got warm', async () => {
+  test('does not burn when it was cancelled without a link while its laser warmed up', async () => {
     const { ext, machine, link } = await connect();
     const began = vi.fn();
     machine.on('report', ({ type }) => type === 'WORK_STARTED' && began());
@@ -706,7 +706,7 @@ describe('a job', () => {
     expect(began).not.toHaveBeenCalled();
   });
 
-  test('takes the place of a frame that is still on its way', async () => {
+  test('takes the place of a frame that is still being sent', async () => {
     const { ext, machine } = await connect();
     const framed = ext.frame.start(JOB).catch((error) => error.name);
     await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
@@ -715,7 +715,7 @@ describe('a job', () => {
     expect(machine.program?.motion).toBe(JOB);
   });
 
-  test.each(['for the first time', 'again behind a frame', 'again behind a cancel without a link'])(
+  test.each(['for the first time', 'again after a frame', 'again after a cancel without a link'])(
     'of another phone goes on when somebody connects to it %s and ends a frame',
     async (time) => {
       const machine = machineOf('QB7');
@@ -766,7 +766,7 @@ describe('a job', () => {
       .catch((error) => error);
     await new Promise((resolve) => setTimeout(resolve, ms));
     await ext.deviceCommandPort.cancelProcessing();
-    // Who has cancelled it hears of no failure.
+    // A user who has cancelled the job is told of no failure.
     expect(['OrderWithdrawn', undefined]).toContain((await upload).name);
     await new Promise((resolve) => setTimeout(resolve, 200));
     expect(machine.job.phase).toBe('idle');
@@ -818,7 +818,7 @@ describe('a job', () => {
     expect(confirm).toHaveBeenCalledOnce();
   });
 
-  test('burns on behind a flame when its cancel is refused, and the alarm stays', async () => {
+  test('burns on after a flame when its cancel is refused, and the alarm stays', async () => {
     const { ext, machine } = await connect();
     const confirm = vi.spyOn(ext.deviceErrorManager, 'confirmFlame');
     await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T4', autoStart: true });

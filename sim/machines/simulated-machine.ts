@@ -12,11 +12,11 @@ export interface SimulatedMachineOptions extends MachineOptions {
   certificate: Certificate;
 }
 
-/** A machine with the roads that lead to it. */
+/** A machine with its connections. */
 export class SimulatedMachine extends Machine {
   private readonly lan: Road;
   private readonly usb: Road;
-  /** Settles when all cables are as the switches say. */
+  /** Resolves when all cables are as the switches say. */
   ready: Promise<void> = Promise.resolve();
 
   constructor(model: SimulatedModel, { certificate, ...options }: SimulatedMachineOptions) {
@@ -38,7 +38,7 @@ export class SimulatedMachine extends Machine {
     }
   }
 
-  /** Open sockets of apps, over all roads. */
+  /** The number of open sockets of apps, over all connections. */
   get connections(): number {
     return this.lan.connections + this.usb.connections;
   }

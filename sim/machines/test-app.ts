@@ -21,7 +21,7 @@ interface Request {
 /** A plain client of the new protocol, as small as the tests allow. */
 export class TestApp {
   sessionToken: string | undefined;
-  /** What the machine has said by itself. */
+  /** The reports that the machine has sent by itself. */
   readonly notices: Message[] = [];
   private readonly id = String(Math.random());
   private readonly waiting = new Map<number, (reply: Message) => void>();
@@ -58,7 +58,7 @@ export class TestApp {
     return reply;
   }
 
-  /** Sends a file as the machine asks for it, and gives the machine's last word. */
+  /** Sends a file as the machine asks for it, and answers the machine's last message. */
   async upload(filename: string, content: Buffer, channel = 7): Promise<{ code: number }> {
     const stream = await this.open('file_stream');
     const frames = new FrameReader();

@@ -6,7 +6,7 @@ import { freeAddress } from '@/tests/harness/free-address';
 import { type Machines, startMachines } from '.';
 import type { JobTimes } from './job';
 
-/** Jobs and frames last longer than any test, unless it says otherwise. */
+/** Jobs and frames last longer than any test, unless the test sets another time. */
 const LASTING: JobTimes = { job: 60_000, frame: 60_000, done: 20 };
 
 /** For the tests of one file: machines at addresses of their own. */

@@ -7,8 +7,8 @@ import type { MachineFiles } from './machine-files';
 import { MachineRefusal } from './request';
 
 /*
- * Packets of the file stream: kind | channel | offset, 5 bytes | window length, 3 bytes, or data. Who gets
- * the file asks for a window, who has it sends data.
+ * Packets of the file stream: kind | channel | offset, 5 bytes | window length, 3 bytes, or data. The receiver asks for a
+ * window, and the sender answers with data.
  */
 const WINDOW_REQUEST = 0x01;
 const DATA = 0x81;
@@ -20,7 +20,7 @@ const MAX_WAITS = 3;
 
 const SUCCESS = 0;
 const CHANNEL_OCCUPIED = 3;
-/** So long a channel stays taken whose app has gone in the middle of a file. */
+/** How long a channel stays occupied after its app has gone in the middle of a file. */
 const ABANDONED_MS = 5000;
 const DATA_TIMEOUT = 6;
 const WRONG_DIGEST = 7;
@@ -132,7 +132,7 @@ export class Transfers {
     await Promise.all([...this.running.keys()].map((channel) => this.finish(channel)));
   }
 
-  /** Behind this, no request of the app's that is still under way begins one. */
+  /** After this, no request of the app that is still being handled begins a transfer. */
   leave(): Promise<void> {
     this.hasLeft = true;
     return this.finishAll();

@@ -35,7 +35,7 @@ async function connect(name: string) {
   return { ext, machine, link };
 }
 
-/** Another phone has it installed. */
+/** Installs firmware as if another phone had sent it. */
 async function installElsewhere({ files, firmware }: SimulatedMachine, version: string): Promise<void> {
   const arriving = await files.receive(firmware.packagePath);
   await arriving.file.appendFile(`${JSON.stringify({ version })}\n`);
@@ -45,7 +45,7 @@ async function installElsewhere({ files, firmware }: SimulatedMachine, version: 
 }
 
 test.each(['Sablo', 'Fennow Max', 'Gavro'])(
-  'a %s that installs already is followed to its end by whoever begins the same update',
+  'a phone that begins the same update as another one follows the %s to the end of its installation',
   async (name) => {
     const { ext, machine } = await connect(name);
     const { firmware } = machine;
@@ -59,7 +59,7 @@ test.each(['Sablo', 'Fennow Max', 'Gavro'])(
 );
 
 test.each(['this phone', 'another phone'])(
-  'a laser whose link is lost while it installs for %s has not failed',
+  'an update does not count as failed when the link is lost while a laser installs it for %s',
   async (phone) => {
     const { ext, machine, link } = await connect('LR360');
     const { firmware } = machine;

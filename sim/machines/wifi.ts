@@ -9,7 +9,7 @@ export const listInterfaces = ({ address, switches }: Machine) => [
   { iface: 'wlan0', ip: switches.lan ? address : '' },
 ];
 
-/** Leaves its network for another one. With a wrong password it comes back, and some networks never answer. */
+/** Moves the machine to another network. With a wrong password it comes back, and some networks never answer. */
 export function changeWifi(machine: Machine, { username, passwd }: Record<string, unknown>): void {
   if (typeof username !== 'string' || typeof passwd !== 'string') throw new MachineRefusal(400, 'no network');
   const network = openNetwork(username, passwd);

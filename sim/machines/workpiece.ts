@@ -11,12 +11,12 @@ export interface Workpiece {
   burns: Burn[];
 }
 
-/** What the note in front of a program says of its job. */
+/** What the comment at the beginning of a program says about its job. */
 interface ProgramNote {
   size?: { w: number; h: number };
   start?: { x: number; y: number };
   keys?: string[];
-  /** Of the axis that turns or feeds the material. */
+  /** The scale of the axis that turns or feeds the material. */
   rm?: number;
 }
 
@@ -33,7 +33,7 @@ function axesOf({ keys = ['x', 'y'], rm = 1, start = { x: 0, y: 0 } }: ProgramNo
   });
 }
 
-/** How far each light hits from where the program has it, in mm. */
+/** How far each light misses the place that the program names, in mm. */
 export type BeamShift = Record<Move['light'], { x: number; y: number }>;
 
 /** A move as it lies on the canvas. */
@@ -55,7 +55,7 @@ export function* placedMoves(program: string): Generator<PlacedMove> {
   }
 }
 
-/** What the program leaves on the material, as it lay on the canvas. */
+/** The lines that the program burns into the material, as that lay on the canvas. */
 export function workpieceOf(program: string, shift?: BeamShift): Workpiece {
   const note = readNote(program);
   const burns: Burn[] = [];

@@ -11,7 +11,7 @@ export interface PageAnswer {
   data?: unknown;
 }
 
-/** What the phone tells everybody may come ahead of it. */
+/** Waits for the answer, as messages that the phone sends to every page may come first. */
 const answerOf = (socket: WebSocket) =>
   new Promise<string>((resolve, reject) => {
     socket.on('message', (message) => {

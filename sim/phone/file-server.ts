@@ -67,7 +67,7 @@ async function respond(
   else if (!showScreen(phone, url, response)) response.writeHead(404).end();
 }
 
-/** Types that the page's browser insists on; it recognises the others by their content. */
+/** The types that the page's browser needs. It recognises the others by their content. */
 const CONTENT_TYPES: Record<string, string> = {
   '.css': 'text/css',
   '.js': 'text/javascript',
@@ -104,7 +104,7 @@ async function saveFile(
       .writeHead(200, { 'Content-Type': 'application/json' })
       .end(JSON.stringify({ result, filePath: result ? filePath : '' }));
   try {
-    // A full phone keeps the half, and fails.
+    // On a full phone, half of the file is written, and then the call fails.
     if (files.room <= 0) await files.write(filePath, await buffer(request), append ? 'a' : 'w');
     const file = await files.target(filePath);
     if (isLog) await retireFullLog(file, Number(query.get('maxSize')));
@@ -116,7 +116,7 @@ async function saveFile(
   }
 }
 
-/** A day's log that reached its cap goes on in a new file; the one before it is kept. */
+/** Starts a new file when a day's log has reached its maximum size. The file before it is kept. */
 async function retireFullLog(file: string, maxSize: number): Promise<void> {
   const size = await stat(file).then(
     (info) => info.size,

@@ -4,14 +4,14 @@ import { dirname, join, posix } from 'node:path';
 /** The app's own folder; a relative path begins here. */
 export const APP_FOLDER = '/AppData';
 export const TEMP_FOLDER = '/AppTemp';
-/** What the user "has on the phone": the pickers offer it, the album and shared files go there. */
+/** The user's own files: the pickers offer them, and the album and shared files are stored here. */
 export const USER_FOLDER = '/Pictures';
 
 const NO_ROOM = 'no space left on the phone';
 
 /** The phone's file system: real files, all below one folder of the computer. */
 export class PhoneFiles {
-  /** How many files can still be written; of the next one a full phone keeps the half. */
+  /** How many more files can be written. Of the next one, a full phone only stores half. */
   room = Number.POSITIVE_INFINITY;
 
   constructor(readonly root: string) {}
@@ -20,7 +20,7 @@ export class PhoneFiles {
   fullPath(path: string): string {
     const bare = path.replace(/^\/?localhost\//, '/');
     const isFull = bare.startsWith('/') || `${bare}/`.startsWith(`${APP_FOLDER.slice(1)}/`);
-    // From the root, ".." leads nowhere: no path leaves the folder.
+    // The path is joined to the root, where ".." has no effect: no path leaves the phone's folder.
     return posix.join('/', isFull ? bare : `${APP_FOLDER}/${bare}`);
   }
 
@@ -29,7 +29,7 @@ export class PhoneFiles {
     return join(this.root, this.fullPath(path));
   }
 
-  /** As `onDisk`, with the folder around it made. */
+  /** As `onDisk`, but also creates the folder for the file. */
   async target(path: string): Promise<string> {
     if (this.room-- <= 0) throw new Error(NO_ROOM);
     const file = this.onDisk(path);

@@ -1,6 +1,9 @@
 import { RELAY_PORT } from './relay';
 
-/** Stands in for the native screens that lead through the set-up of a UV printer. Pushes tell it how a task goes on. */
+/**
+ * Stands in for the native screens that lead through the set-up of a UV printer. The page's pushes report how a task goes
+ * on.
+ */
 export const guidePage = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8"><meta name="viewport" content="width=device-width">
@@ -30,7 +33,7 @@ export const guidePage = `<!doctype html>
   const wordsOf = (code) => texts[code] ?? (/BUSY|RUNNING/.test(code) ? texts['device.pv220.calibrating'] : code);
   const find = (selector) => document.querySelector(selector);
 
-  // What the native screens ask of the page.
+  // Calls the page as the native screens do.
   const socket = new WebSocket('ws://' + location.hostname + ':${RELAY_PORT}');
   await new Promise((resolve) => socket.addEventListener('open', resolve));
   let count = 0;
@@ -67,7 +70,10 @@ export const guidePage = `<!doctype html>
   }
 
   const isUnderWay = async (url) => (await call(url + '/getState')).running;
-  /** Until the push tells its end; answers whether it was a good one. What is under way at 'url' isn't started again. */
+  /**
+   * Waits for the push that reports the end, and answers whether the task has succeeded. A task that 'url' reports as
+   * running isn't started again.
+   */
   async function run(screen, start, { name, cancel, payload, url }) {
     let after = (await fetch('/guide/pushes?after=0').then((reply) => reply.json())).at(-1)?.time ?? 0;
     const showStep = (text) => show({ ...screen, text, isBusy: true, buttons: ['Cancel'] }).then(() => call(cancel));
@@ -92,7 +98,7 @@ export const guidePage = `<!doctype html>
     return false;
   }
 
-  // The ink guide, by the step that the printer has stored.
+  // The ink guide continues at the step that the printer has stored.
   const ink = { part: '1 of 3: first ink' };
   const inkSteps = [
     async function detect() {
@@ -138,14 +144,14 @@ export const guidePage = `<!doctype html>
     while (step < inkSteps.length) {
       if (!(await inkSteps[step]())) continue;
       step++;
-      // The printer notes the others by itself.
+      // The printer stores the other steps by itself.
       if (step < 3 || step === 4) await call('pv/setConfigs', { kv: { guideStep: step } });
     }
   }
 
-  /** One that can be taken up where it has failed. */
+  /** Runs a calibration, which can be continued where it has failed. */
   async function calibrate({ part, title, text, url, cancel, name, park }) {
-    // The page may have been opened anew meanwhile.
+    // This page may have been reloaded during the calibration.
     if (!(await isUnderWay(url)) && !(await makeReady({ part, title, text, url, park }))) return;
     for (let start = '/start'; !(await run({ part, title }, url + start, { name, cancel, url })); start = '/retry') {
       if ((await show({ part, title, buttons: ['Try again', 'Leave'] })) === 'Leave') return;

@@ -5,7 +5,7 @@ import type { Notice } from './service';
 
 const MESSAGES = fileURLToPath(new URL('../../exts/PV220/messages/en', import.meta.url));
 
-/** The native app has the printer's texts, too. */
+/** The native app also has the printer's texts. */
 export const guideTexts = (): Record<string, string> =>
   Object.assign(
     {},
@@ -17,7 +17,7 @@ interface PageNotice {
   payload?: unknown;
 }
 
-/** What the page has told of the set-up since that time. */
+/** The page's messages about the set-up since the given time. */
 export const guidePushes = (notices: readonly Notice[], after: number) =>
   notices
     .filter(({ time }) => time > after)

@@ -33,7 +33,7 @@ export async function startPhone({
   relayPort = RELAY_PORT,
   filePort = FILE_SERVER_PORT,
   dataFolder = '.data/phone',
-  // Frequent states must not fill the memory of a phone that runs for days.
+  // Old notices are dropped, as frequent reports would fill the memory of a phone that runs for days.
   keptNotices = 1000,
 }: PhoneOptions = {}): Promise<Phone> {
   const files = new PhoneFiles(join(dataFolder, 'files'));
@@ -61,7 +61,7 @@ export async function startPhone({
     push: (service, eventName, data) => relay?.push(service, eventName, data),
   };
   for (const folder of [APP_FOLDER, USER_FOLDER]) await files.makeFolder(folder);
-  // The app's package brings these.
+  // On a real phone these files come with the app.
   await cp(LANGUAGE_PACKS, files.onDisk(`${APP_FOLDER}/main/lang`), { recursive: true });
   await writeNozzlePatterns(files);
 

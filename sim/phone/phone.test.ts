@@ -62,7 +62,7 @@ describe('files', () => {
     ['/AppData/../../../escaped.txt', 'escaped.txt'],
     ['../../../../escaped.txt', 'escaped.txt'],
     ['/etc/passwd', 'etc/passwd'],
-  ])('%s lies below the data folder', async (path, file) => {
+  ])('%s is stored below the data folder', async (path, file) => {
     const saved = await save({ type: 'fullpath', path, isAppend: 'false' }, 'one');
     expect(saved).toEqual({ result: true, filePath: `/${file}` });
     await save({ type: 'fullpath', path, isAppend: 'true' }, ',two');
@@ -71,14 +71,14 @@ describe('files', () => {
     expect(await page.call('xfile', 'read2String', path)).toBe('one,two');
   });
 
-  test('what can not be read or written is said', async () => {
+  test("files that can't be read or written are reported", async () => {
     expect((await read('/AppData/missing')).status).toBe(404);
     expect((await read('/AppData/%2e%2e/%2e%2e/%2e%2e/%2e%2e/etc/hostname')).status).toBe(404);
     expect(await save({ type: 'fullpath', path: '/AppData' }, 'x')).toMatchObject({ result: false });
     await expect(page.call('xfile', 'read2String', '/AppData/missing')).rejects.toThrow('ENOENT');
   });
 
-  test('a temporary folder goes by the name that it was written by', async () => {
+  test('a temporary folder is found by the name under which it was written', async () => {
     const { filePath } = await save({ type: 'temporary', path: '/pictures/1' }, 'x');
     expect(existsSync(onDisk(filePath))).toBe(true);
     await page.call('xfile', 'deleteDictory', 'temporary', '/pictures/');

@@ -7,7 +7,7 @@ export interface Project {
   path: string;
   shotPath: string;
   updatedAt: number;
-  /** What the page hands over beside the two files, unchanged. */
+  /** Further values from the page, which are kept unchanged. */
   values: unknown[];
 }
 

@@ -6,8 +6,8 @@ interface RunningCall {
 }
 
 /**
- * Carries calls of the page's call surface: a page offers itself with "executor_register", any other client
- * sends "rpc" and is answered with "rpcResult".
+ * Passes calls on to a page and answers back: the page registers with "executor_register", and any other client sends "rpc"
+ * and gets "rpcResult".
  */
 export class RemoteCalls {
   private readonly executors = new Set<WebSocket>();
@@ -17,7 +17,7 @@ export class RemoteCalls {
     return this.executors.has(socket);
   }
 
-  /** Handles a message of this kind and tells whether it was one. */
+  /** Handles a message that belongs to remote calls. Answers false for any other message. */
   take(socket: WebSocket, message: Record<string, unknown>): boolean {
     const requestId = String(message.requestId);
     switch (message.type) {
@@ -25,7 +25,7 @@ export class RemoteCalls {
         this.executors.add(socket);
         return true;
       case 'rpc': {
-        // With several pages open, the one opened last is the one looked at.
+        // If several pages are open, the user looks at the one that was opened last.
         const executor = [...this.executors].at(-1);
         if (!executor) return fail(socket, requestId, 'no page is open on this phone');
         this.running.set(requestId, { caller: socket, executor });
@@ -41,7 +41,7 @@ export class RemoteCalls {
     }
   }
 
-  /** Forgets a closed socket; whoever waits for it hears of it. */
+  /** Forgets a closed socket, and reports the failure to the clients that wait for its answers. */
   leave(socket: WebSocket): void {
     this.executors.delete(socket);
     for (const [requestId, { caller, executor }] of this.running) {

@@ -1,6 +1,6 @@
 type Text = [title: string, text: string];
 
-/** What the native app tells its user, by the page's notice and the value of its one telling field. */
+/** The native app's texts for the user, by the name of the page's notice and the value of the field that decides. */
 export const promptTexts: Record<string, { field: string; texts: Record<string, Text> }> = {
   deviceAuthState: {
     field: 'state',

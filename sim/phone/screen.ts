@@ -5,7 +5,7 @@ import { screenPage } from './screen-page';
 import { promptTexts } from './screen-texts';
 import type { Notice, PhoneContext } from './service';
 
-/** A word of the page to the native screens. */
+/** A message from the page to the native screens. */
 interface PageNotice {
   name: string;
   payload: unknown;
@@ -23,7 +23,7 @@ interface DeviceRow {
   deviceName: string;
 }
 
-/** Stays on the screen until the user dismisses it or a newer one comes. */
+/** A message that stays on the screen until the user dismisses it or a newer one comes. */
 export interface Prompt {
   tone: string;
   sign: string;
@@ -42,7 +42,7 @@ function deviceNameOf({ ip, sn, deviceId }: AuthState, notices: readonly Notice[
   return rows?.find(({ id }) => id === deviceId)?.deviceName || sn || ip;
 }
 
-/** The last thing that the native app would tell its user. */
+/** The last message that the native app would show its user. */
 function currentPrompt(notices: readonly Notice[]): Prompt | null {
   const notice = latest(notices, (name) => name in promptTexts);
   if (!notice) return null;
@@ -54,14 +54,16 @@ function currentPrompt(notices: readonly Notice[]): Prompt | null {
   return {
     tone: state,
     sign: { waiting: String(Math.max(0, secondsLeft)), success: '✓' }[state] ?? '!',
-    // Any machine may stop for safety.
+    // The name is needed, as any machine may stop for safety.
     title: payload.deviceName ? `${payload.deviceName}: ${title}` : title,
     text: text.replace('{device}', deviceNameOf(payload, notices)),
     time: notice.time,
   };
 }
 
-/** Answers requests for the phone's own screen, with its settings and native prompts; tells whether it was one. */
+/**
+ * Answers requests for the phone's own screen, with its settings and native messages. Answers false for any other request.
+ */
 export function showScreen(
   { notices, network, host }: Pick<PhoneContext, 'notices' | 'network' | 'host'>,
   { pathname, searchParams }: URL,

@@ -18,9 +18,9 @@ export interface PhoneContext {
   readonly access: PhoneAccess;
   /** The native app around the page; a page asks for it only when it opens. */
   readonly host: { contentId: string };
-  /** What the page told the native screens, oldest first. */
+  /** The page's messages to the native screens, oldest first. */
   readonly notices: Notice[];
-  /** So many of the newest. */
+  /** How many of the newest notices are kept. */
   readonly keptNotices: number;
   /** The machines that answer a search in the phone's network. */
   readonly neighbours: Neighbour[];
@@ -38,7 +38,7 @@ export interface PhoneAccess {
   location: boolean;
   mayUseBluetooth: boolean;
   mayUseLocation: boolean;
-  /** Otherwise only roughly, which keeps the name of the Wi-Fi from it, too. */
+  /** Without a precise location the app doesn't get the name of the Wi-Fi either. */
   isLocationPrecise: boolean;
   mayUseCamera: boolean;
   /** On iOS an app has to be allowed to speak to others in the Wi-Fi. */

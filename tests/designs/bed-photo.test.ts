@@ -27,7 +27,7 @@ class Photo {
   removeEventListener() {}
 }
 
-/** As shares of the bed's side. */
+/** The place of the mark, as shares of the bed's side. */
 const MARK = { x: 0.3, y: 0.8 };
 const ATTACHMENTS = ['LASER_PLANE', 'LASER_CYLINDER', 'CONVEYOR_EXTENSION'];
 

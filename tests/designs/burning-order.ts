@@ -3,7 +3,10 @@ import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
 import { boxAround, type Point } from './plane';
 import { outlinesOf, RAISING, REORDERING, type Step } from './random-shapes';
 
-/** What comes first whatever the user draws: the lower layer, the second light, and engraving ahead of cuts. */
+/**
+ * The ranks that decide the order, whatever the user draws: first the lower layer, then the second light, then engraving
+ * before cuts.
+ */
 function ranksOf(pen: LaserPen, design: LaserDesign): number[] | undefined {
   const { mode, settings, shapes, steps } = design;
   // Reliefs come last, from the bottom up.

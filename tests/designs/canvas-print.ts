@@ -8,7 +8,7 @@ import { randomPrintDesign } from './print-design';
 import { printDifferences } from './print-differences';
 import { boxOfJob, boxOfShape, type Drawing, diceOf, type Shape } from './random-shapes';
 
-/** In pixels, as large as the canvas takes the drawn photos for. */
+/** The side of the pictures in pixels, which the canvas expects for the drawn photos. */
 const SIDE = 100;
 
 async function pngOf(shape: Shape): Promise<string> {
@@ -33,7 +33,7 @@ async function projectFor(drawing: Drawing): Promise<string> {
   return text;
 }
 
-/** What a user may choose for a film besides. */
+/** Random settings that a user may choose for a film. */
 function randomFilm(seed: number): PrintImageSettings {
   const roll = diceOf(seed);
   const side = () => roll(3) * 5;
@@ -50,7 +50,7 @@ function randomFilm(seed: number): PrintImageSettings {
   };
 }
 
-/** In mm: what is left of a blank stretch, which is measured in rows of a third of one. */
+/** How much of a blank stretch is left, in mm. It is measured in rows of a third of a mm. */
 const BLANK = TRIM_MAX_SPACE + 0.5;
 
 /** Where the rows of a drawing lie once its blank stretches are shortened. */
@@ -71,7 +71,7 @@ function shortenedRows(shapes: readonly Shape[]): (y: number) => number {
 /** Where the picture that a page makes for a film printer doesn't look like the drawing, for a person to read. */
 export async function canvasPrintDifferences(page: Page, seed: number): Promise<string[]> {
   const design = randomPrintDesign(seed);
-  // A page prints all that shows.
+  // A page prints everything that is visible.
   const hidden = design.steps.flatMap(({ kind, ids }) => (kind === 'hide' ? ids : []));
   for (const shape of design.shapes) {
     if (shape.leftOut !== 'part of another') shape.leftOut = hidden.includes(shape.id) ? 'hidden' : undefined;
@@ -81,18 +81,18 @@ export async function canvasPrintDifferences(page: Page, seed: number): Promise<
   const settings = { ...frame, ...film, whiteInkLayer: film.whiteInkLayer! };
   const isMirrored = imagePrinting === true;
   const { print, preview } = canvasPrintOptions({ ...settings, imagePrinting: isMirrored }, []);
-  // Half of them are looked at as the user is shown them, with strips that hide nothing of the design.
+  // Half of the designs are compared as in the user's preview, with strips that are transparent to hide nothing.
   const options =
     seed % 2 ? print : { ...preview, colorBar: { ...preview.colorBar, barColors: ['transparent'] } };
   const { place, content, colours, whiteInk } = await page.evaluate(
     async ({ project, options }) => {
       const { canvas } = KCMG;
-      // Also what is locked.
+      // Removes everything, also locked displays.
       canvas.removeElements(canvas.getViewportDisplayObjects());
       canvas.updateDisplayConfig({ viewType: 'print' });
       canvas.importCanvasProjectJSON(JSON.parse(project));
       for (const display of canvas.getViewportDisplayObjects()) display.parseJSON({ viewType: 'print' });
-      // The pictures are there then.
+      // After this call, all pictures are loaded.
       await canvas.getCanvasData();
       const query = canvas.exportCanvasJSON().map(({ id }) => id);
       const made = await canvas.exportPrintImg({ ...options, query });

@@ -14,7 +14,9 @@ import type { TestPlatform } from '@/sim/phone/kit/test-platform';
 import type { LaserDesign, Mask } from './laser-design';
 import { boxAround, type Point } from './plane';
 
-/** Those for which the app makes the programs. The phone's native side makes those of the Gavro and the smaller Sablos. */
+/**
+ * The lasers for which the app makes the programs. The phone's native side makes those of the Gavro and the smaller Sablos.
+ */
 const LASERS: Record<string, typeof SabloMaxDevice> = {
   SabloMax: SabloMaxExt,
   LR330: LR330Ext,

@@ -9,20 +9,20 @@ import { paintPhoto } from './photo';
 import type { Point } from './plane';
 import { copyId, type Drawing, type Shape, type Step } from './random-shapes';
 
-/** The phone's picture of a photo, as it is turned. */
+/** The resolution in which the phone stores a photo that was turned. */
 const PIXELS_PER_MM = 10;
 
-/** Loaded once: what a text needs to be drawn at once. */
+/** Loads the fonts once, so that texts can be drawn without waiting. */
 export async function loadFonts(): Promise<void> {
   const fonts = createTestFonts();
   fonts.install();
   await fonts.load('Zoe HELLO AVATAR g8& B');
 }
 
-/** Stands for a picture where none can be shown. */
+/** Stands in for a picture, as none can be drawn here. */
 export const pictureOf = (id: string) => `data:image/png;base64,${btoa(id)}`;
 
-/** A shape as the canvas takes it, still where it is drawn at first. */
+/** A shape as a record for the canvas, at the place where it is drawn first. */
 export function recordOf({
   id,
   kind,
@@ -57,7 +57,7 @@ export function recordOf({
       };
     case 'BITMAP': {
       const size = { originWidth: 100, originHeight: 100, scale: { x: width / 100, y: height / 100 } };
-      // A filled one is painted over.
+      // A photo with a visible fill would be painted over.
       const paint = { fill: { ...fill, visible: false }, base64: pictureOf(id) };
       const photo = { ...common, ...size, ...paint };
       return fields?.isInComponent ? componentOf(photo) : photo;
@@ -72,7 +72,7 @@ const paintParts = (parts: readonly DisplayPatch[], fill: object): DisplayPatch[
     template ? { ...part, template: paintParts(template as DisplayPatch[], fill) } : { ...part, fill },
   );
 
-/** A component that shows nothing else. */
+/** Wraps a display in a component that contains nothing else. */
 export function componentOf(display: DisplayPatch): DisplayPatch {
   const { x, y, ...part } = display;
   const { id, lockRatio, layerTag, layerColor } = part;
@@ -90,17 +90,17 @@ export function componentOf(display: DisplayPatch): DisplayPatch {
   };
 }
 
-/** As the fields for width and height do. */
+/** Stretches the selection like the fields for width and height. */
 function stretchSelected({ transformer }: CanvasDriver['canvas'], [x, y]: Point): void {
   const { minX, minY, maxX, maxY } = transformer.worldGroupBounds;
   transformer.updateGroupSize(x * (maxX - minX), y * (maxY - minY), false);
 }
 
-/** Draws as a user does. What is shown of a shape may get another id. */
+/** Draws like a user. The display of a shape may get another id. */
 class Drawer {
   private lastId = 0;
   driver = this.openCanvas();
-  /** Of the shapes, by those of their displays. */
+  /** The ids of the shapes, by the ids of their displays. */
   readonly shapeIds = new Map<string, string>();
 
   constructor(shapes: readonly Shape[]) {
@@ -140,7 +140,7 @@ class Drawer {
     this.driver.frame();
   }
 
-  /** What the transformer does is recorded by who asks for it. */
+  /** The transformer doesn't record its changes: its caller has to. */
   private transform(change: () => void): void {
     const { canvas } = this.driver;
     change();
@@ -200,7 +200,7 @@ class Drawer {
     const { canvas } = this.driver;
     for (const id of ids) {
       const paths = canvas.toPath([id])?.map((path) => path.id) ?? [];
-      // A component with areas has become several.
+      // A component with areas has become several paths.
       const whole =
         paths.length > 1 ? canvas.makeCompoundPath(paths, { json: { lockRatio: false } })!.id : paths[0];
       if (whole) this.rename(id, whole);
@@ -255,7 +255,7 @@ class Drawer {
     this.driver.canvas.importCanvasProjectJSON(project);
   }
 
-  /** Also over the step that was there before. */
+  /** Undoes and redoes changes, also the step before them. */
   private undoAndRedo(): void {
     const { canvas } = this.driver;
     this.transform(() => canvas.transformer.rotateSelected(33));

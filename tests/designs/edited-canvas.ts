@@ -11,7 +11,7 @@ import type { CanvasElement } from '@/gcode/job/types';
 import type { Point, Stroke } from './plane';
 import { diceOf } from './random-shapes';
 
-/** What the screen shows of a design, photos aside. */
+/** What the screen shows of a design, without its photos. */
 export interface Seen {
   lines: Stroke[];
   areas: Triangle[];
@@ -19,7 +19,7 @@ export interface Seen {
 export type Triangle = readonly [Point, Point, Point];
 
 const STEPS = 30;
-/** It would write in a font that is not there. */
+/** This step would use a font that doesn't exist here. */
 const LEFT_OUT = ['write a text'];
 
 /** What a canvas needs before somebody can draw and write on it. */
@@ -39,14 +39,14 @@ export function startEditing(): CanvasDriver {
   return driver;
 }
 
-/** Whatever the user was at is done, and he may select. */
+/** Ends whatever the user was doing, and returns to selecting. */
 export function finishEditing(driver: CanvasDriver): void {
   driver.canvas.finishBatchCreate(true);
   driver.canvas.finishCurMode();
   driver.tool('SELECT').frame();
 }
 
-/** A canvas on which somebody has done anything that users can do, and what they did. */
+/** Edits a canvas like a user who does anything that is possible. Answers the canvas and the steps. */
 export function editAtRandom(seed: number): { driver: CanvasDriver; done: string[] } {
   const driver = startEditing();
   const roll = diceOf(seed);
@@ -85,7 +85,7 @@ export function whatIsSeen({ canvas }: CanvasDriver): Seen {
   return seen;
 }
 
-/** As pages read it for a laser. Without a browser photos have no pixels. */
+/** Reads the canvas as a page does for a laser. Without a browser, photos have no pixels. */
 export async function readForJob(
   { canvas }: CanvasDriver,
   options: { excludeOutSide?: boolean } = {},
@@ -95,7 +95,7 @@ export async function readForJob(
   return displays.filter(({ type }) => type !== 'BITMAP') as unknown as CanvasElement[];
 }
 
-/** With all that is hidden or locked. Answers whether there is anything to burn. */
+/** Moves everything onto the bed, also hidden and locked displays. Answers whether there is anything to burn. */
 export async function bringOntoBed(driver: CanvasDriver, bed: number): Promise<boolean> {
   const { canvas } = driver;
   const { left, top, width, height } = Bounds.around(

@@ -3,9 +3,9 @@ import type { PlacedMove } from '@/sim/machines/workpiece';
 import type { Seen, Triangle } from './edited-canvas';
 import { boxAround, type Point, pointsOn, type Stroke, StrokeMap } from './plane';
 
-/** In mm/s: by their speeds one knows what was burnt as a line, and what as an area. */
+/** In mm/s. The speed shows whether something was burnt as a line or as an area. */
 const SPEEDS = { line: 20, area: 40 };
-/** Of the lines that an area is burnt by. */
+/** The density of the lines with which an area is burnt. */
 const DENSITY = 50;
 const GAP = 10 / DENSITY;
 /** In mm. */
@@ -27,7 +27,7 @@ export function settingsFor(displays: readonly CanvasElement[]): CanvasDeviceDat
 
 const at = ([x, y]: Point) => `${x.toFixed(2)}, ${y.toFixed(2)}`;
 
-/** What the laser has done otherwise than the screen shows it, for a person to read. */
+/** Describes where the laser has burnt something other than the screen shows. */
 export function differencesFromScreen({ lines, areas }: Seen, burnt: readonly PlacedMove[]): string[] {
   const burntAt = (speed: number): Stroke[] =>
     burnt
@@ -36,7 +36,7 @@ export function differencesFromScreen({ lines, areas }: Seen, burnt: readonly Pl
   const [burntLines, rows] = [burntAt(SPEEDS.line), burntAt(SPEEDS.area)];
   const [shown, made, engraved] = [lines, burntLines, rows].map((strokes) => new StrokeMap(strokes));
   const along = (strokes: readonly Stroke[]) => strokes.flatMap((stroke) => pointsOn(stroke, 1));
-  // A filled line is shown as one, and engraved.
+  // A filled line is shown as a line, but engraved like an area.
   const missing = along(lines).find(
     (point) => !made!.near(point, LINE_TOLERANCE).length && !engraved!.near(point, 3 * GAP).length,
   );
@@ -56,7 +56,7 @@ export function differencesFromScreen({ lines, areas }: Seen, burnt: readonly Pl
 
 function probesIn(points: readonly Point[]): Point[] {
   const { left, top, right, bottom } = boxAround(points);
-  // Two numbers that never fall into step fill a box evenly.
+  // The multiples of these two numbers form no pattern, so the points fill the box evenly.
   return Array.from({ length: points.length && PROBES }, (_, probe) => [
     left + ((probe * 0.754878) % 1) * (right - left),
     top + ((probe * 0.56984) % 1) * (bottom - top),

@@ -13,7 +13,7 @@ await loadEditor();
 const bench = await LaserBench.start();
 afterAll(() => bench.close());
 
-/** In mm, of a Sablo Max. */
+/** The side of a Sablo Max's bed, in mm. */
 const BED = 220;
 
 test.each(seeds(12))(

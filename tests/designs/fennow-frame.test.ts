@@ -26,7 +26,7 @@ async function openOnFennow() {
   return { phone, laser };
 }
 
-test('a frame that is made after its job is the one that is made alone', async () => {
+test('a frame is the same whether it is made after its job or alone', async () => {
   const { phone, laser } = await openOnFennow();
   const frame = async () => {
     await laser.gcodeBuilder.walkBorderGcode();
@@ -40,7 +40,7 @@ test('a frame that is made after its job is the one that is made alone', async (
   await phone.close();
 });
 
-test('a job is made anew for whatever height is measured, also on the bare bed', async () => {
+test('a job is made again for each height that is measured, also on the bare bed', async () => {
   const { phone, laser } = await openOnFennow();
   await parseOpenProject(laser, false);
   const heightsFor = async (height?: number) => {
@@ -53,7 +53,7 @@ test('a job is made anew for whatever height is measured, also on the bare bed',
   await phone.close();
 });
 
-test('no frame leads the head beyond the bed', async () => {
+test('no frame moves the head beyond the bed', async () => {
   vi.stubGlobal('__PAD_CUSTOM_BUILD__', true);
   const { phone, laser } = await openOnFennow();
   await parseOpenProject(laser, true);

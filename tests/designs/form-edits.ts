@@ -9,7 +9,7 @@ import { finishEditing } from './edited-canvas';
 import { diceOf } from './random-shapes';
 
 const STEPS = 25;
-/** The editor around the canvas takes part in them. */
+/** These steps need the editor around the canvas. */
 const LEFT_OUT = [
   ...['write a text', 'fill', 'add a project', 'use a template', 'edit the nodes'],
   ...['undo', 'redo', 'undo several', 'redo several', 'drag, undone under way'],
@@ -31,7 +31,7 @@ export function openForm(laser: SabloMaxDevice, driver: CanvasDriver): ProjectDa
   return form;
 }
 
-/** Somebody draws, and chooses in between how some of it is to be burnt. Answers what he did. */
+/** Draws like a user who also chooses how some of it is burnt. Answers the steps. */
 export function editInForm(seed: number, driver: CanvasDriver, form: ProjectDataSource): string[] {
   const { canvas } = driver;
   const roll = diceOf(seed);

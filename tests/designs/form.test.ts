@@ -22,7 +22,7 @@ afterAll(() => DataSourceHolder.clear());
 
 const SHOWN = ['processingType', 'power', 'speed', 'repeat'];
 
-/** How each shape is burnt, photos aside. Parts of a component go by its id. */
+/** How each shape is burnt, without the photos. The parts of a component count under its id. */
 async function burntAs(laser: SabloMaxDevice, driver: CanvasDriver): Promise<[id: string, how: string][]> {
   laser.getCanvasData = async () => (await readForJob(driver, { excludeOutSide: false })) as never;
   await laser.processing.parseData({ isWalkBorder: false });
@@ -34,7 +34,7 @@ async function burntAs(laser: SabloMaxDevice, driver: CanvasDriver): Promise<[id
   );
 }
 
-/** For what the form shows one value of each. */
+/** What the form shows for each display, as far as all its fields have a single value. */
 function shownAs(form: ProjectDataSource, driver: CanvasDriver): Map<string, string> {
   const shown = displaysOn(driver).map((display): [string, string | undefined] => {
     form.elements = [display];
@@ -45,7 +45,7 @@ function shownAs(form: ProjectDataSource, driver: CanvasDriver): Map<string, str
   return new Map(shown.filter((entry): entry is [string, string] => entry[1] !== undefined));
 }
 
-/** The project as it was stored. */
+/** Opens the project again, as it was stored. */
 function openAgain(laser: SabloMaxDevice, { canvas }: CanvasDriver, stored: ExportedCanvas): CanvasDriver {
   const again = new CanvasDriver();
   const design = structuredClone(canvas.exportCanvasProjectJSON());

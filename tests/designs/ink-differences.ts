@@ -4,7 +4,7 @@ import { boxAround, type Point } from './plane';
 import { OWN_LAYERS, type PrintPen, SPOT_COLOURS } from './print-design';
 import { outlinesOf, type Shape } from './random-shapes';
 
-/** As the UV printer is told of it. */
+/** An element as the UV printer gets it. */
 export interface InkedElement {
   id: string;
   index: number;
@@ -54,7 +54,7 @@ interface Seen {
   isInked(slice: Pixels): boolean;
 }
 
-/** The ink that an element has where it should not, or lacks. */
+/** Describes an ink that an element wrongly has or lacks at the point. */
 export function wrongInkAt(
   { element: { id, inkMode, processingType }, slices }: PrintedInks,
   point: Point,
@@ -65,7 +65,7 @@ export function wrongInkAt(
   const shape = own && shapes.find((each) => each.id === id);
   for (const [ink, slice] of slices) {
     const isMeant = shape ? isInOwnLayer(ink, shape, point) : !own || undefined;
-    // How far the lowest white of a raised one reaches is told by its heights.
+    // The heights of a raised element decide how far its lowest white reaches.
     if (isMeant === undefined || (isRaised && isDrawn && ink !== 'C')) continue;
     // White and gloss go wherever the user wants them, also beside the shape.
     const isFilled = own && ink !== 'C' ? isWithin : isDrawn;
@@ -74,7 +74,7 @@ export function wrongInkAt(
   return undefined;
 }
 
-/** Nothing near the edge of the layer. */
+/** Whether the point lies in the layer that the user has drawn for the ink. Undefined near the layer's edge. */
 function isInOwnLayer(ink: string, shape: Shape, [x, y]: Point): boolean | undefined {
   const { until, isAcross } = OWN_LAYERS[ink] ?? { until: 1, isAcross: true };
   const { left, top, right, bottom } = boxAround(outlinesOf(shape).flat());

@@ -11,7 +11,7 @@ import { drawProject, openProject, PROJECT, writeProject } from './project-file'
 
 export interface LaserJob {
   burnt: PlacedMove[];
-  /** Where the light goes round. */
+  /** The moves of the frame. */
   framed: PlacedMove[];
 }
 
@@ -20,9 +20,9 @@ interface Programs {
   frame: string;
 }
 
-/** In mm from the zero of its height: there the lowest head stands to burn the bare bed. */
+/** The lowest height at which a head burns the bare bed, in mm from its zero. */
 const BED_LEVEL = 6;
-/** In mm: so far beside its red cross, by which the material is placed, this laser burns. */
+/** How far this laser burns beside its red cross, with which the user places the material. In mm. */
 const FENNOW_OFFSET = 29;
 
 /** Takes designs all the way from the canvas to what a laser leaves on its material. */
@@ -55,7 +55,7 @@ export class LaserBench {
     }
   }
 
-  /** The same for what a canvas has told of its displays. Answers all moves of the laser. */
+  /** As `burn`, for displays that were read from a canvas. Answers all moves of the laser. */
   async burnDisplays(displays: readonly CanvasElement[], device: CanvasDeviceData): Promise<PlacedMove[]> {
     await writeProject(this.phone.files, displays, device);
     const { program } = await this.makeOpenProject({ laser: 'SabloMax' });
@@ -96,7 +96,7 @@ export class LaserBench {
     } as never;
     laser.getCanvasData = async () => displays.filter(({ visible }) => visible !== false);
     await laser.processing.parseData({ isWalkBorder: false });
-    // Who taps "frame" behind "process" has it read once more.
+    // When the user taps "frame" after "process", the design is read again.
     if (design.seed % 4 < 2) await laser.processing.parseData({ isWalkBorder: true });
     await laser.processing.calculateGCode();
     // Some jobs are made twice, such as those that are exported, too.
@@ -115,7 +115,7 @@ export class LaserBench {
     await parseOpenProject(laser, false);
     await laser.gcodeBuilder.processGcode();
     if (height !== null) {
-      // The material may be measured once more when all is made.
+      // The material may be measured again after everything was made.
       await laser.gcodeBuilder.walkBorderGcode();
       await laser.gcodeBuilder.rebuildGcode(undefined, height);
     }

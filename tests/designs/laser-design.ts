@@ -31,7 +31,7 @@ export interface LaserDesign extends Drawing<LaserPen> {
   mode: string;
   /** The job is made from the canvas of a page, and not by the native screens. */
   isOnPage: boolean;
-  /** What is made of the canvas, if not all. */
+  /** The shapes that are burnt, if not all. */
   chosen?: string[];
   settings: Record<string, unknown>;
   mask?: Mask;
@@ -42,7 +42,7 @@ export interface LaserDesign extends Drawing<LaserPen> {
 const BEDS: Record<string, number> = {
   ...{ SabloMax: 220, LR330: 220, LR360: 115, LR380: 220, LR390: 200, 'LR390-CLASS-4': 200, FennowMax: 300 },
 };
-/** They have no attachments, and no reliefs. */
+/** These lasers have no attachments, and no reliefs. */
 const FLAT_LASERS = ['LR360', 'FennowMax'];
 /** Attachments take longer pieces, in mm. */
 const ROOM: Record<string, (bed: number) => Point> = {
@@ -85,7 +85,7 @@ export function randomLaserDesign(seed: number): LaserDesign {
   return roll(5) === 0 ? { ...design, mask: randomMask(roll, boxOfJob(drawing.shapes)) } : design;
 }
 
-/** What each mode offers, and what it makes of a shape. */
+/** The processing types of each mode, and what they make of a shape. */
 const TYPES: Record<string, [type: string, draws: Pen['draws']][]> = {
   LASER_PLANE: [
     ['VECTOR_ENGRAVING', 'line'],
@@ -121,7 +121,7 @@ function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: strin
     // Lines stay where they are drawn, whatever is asked for.
     ...(type === 'VECTOR_CUTTING' &&
       roll(3) === 0 && { enableKerf: true, kerfDistance: 0.5, enableBreakPoint: true, breakPointSize: 2 }),
-    // What is burnt in dots goes by its resolution alone.
+    // For a picture that is burnt in dots, only the resolution counts.
     ...(type === 'BITMAP_ENGRAVING' &&
       roll(2) === 0 && {
         ...{ bitmapEngraveMode: 'dot', dotDuration: 100, dpi: [50, 75, 125][roll(3)], density: 100 },
@@ -141,7 +141,7 @@ function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: strin
   return pen.isOfficial && roll(2) === 0 ? { ...pen, official: values() } : pen;
 }
 
-/** The values that count. */
+/** The values with which the pen burns. */
 export const valuesOf = ({ isOfficial, official, params }: LaserPen): Record<string, unknown> =>
   (isOfficial && official) || params;
 
@@ -151,7 +151,7 @@ function randomMask(roll: Roll, { left, top, right, bottom }: Box): Mask {
   const degrees = [0, 0, 30, 90][roll(4)]!;
   const isRound = roll(2) === 0;
   const line = isRound ? ellipse(width, height) : rectangle(width, height);
-  // It turns about its corner.
+  // The mask turns around its corner.
   const move = chain(shift(...at), turn(degrees, at));
   return { at, width, height, degrees, isRound, lines: [line.map((point) => place(move, point))] };
 }

@@ -19,7 +19,7 @@ import {
 import { hasEdgeAt, isInside, probesOf } from './probes';
 import { boxOfJob, outlinesOf, type Shape } from './random-shapes';
 
-/** In mm: machines are told three decimals, and curves are lines on both sides. */
+/** In mm. Programs have three decimals, and both the drawing and the program replace curves by lines. */
 const LINE_TOLERANCE = 0.06;
 const WHITE = 255;
 const MM_PER_INCH = 25.4;
@@ -29,7 +29,7 @@ interface Burn extends Stroke {
   light: PlacedMove['light'];
 }
 
-/** What the design asks for and the laser has not done, or the other way round, for a person to read. */
+/** Describes what the laser has not burnt though the design asks for it, and the other way round. */
 export function differences(design: LaserDesign, job: LaserJob | string): string[] {
   const expected = isBeyondBed(design) ? 'boundary' : undefined;
   if (typeof job === 'string' || expected) {
@@ -64,14 +64,14 @@ function strangeBurns(pens: readonly LaserPen[], { burnt }: LaserJob): string[] 
   return strange.length ? [`${strange.length} lines are burnt at speeds that nobody has set`] : [];
 }
 
-/** What turns lies below the light only at its axis. */
+/** A turning object lies below the light only at its axis. */
 function axisFaults({ mode, axis }: LaserDesign, { burnt, framed }: LaserJob): string[] {
   if (mode !== 'LASER_CYLINDER') return [];
   const beside = [...burnt, ...framed].find(({ power, to }) => power && to.Y !== axis);
   return beside ? [`The light is at ${beside.to.Y} in place of the axis at ${axis}`] : [];
 }
 
-/** In mm: on a page these lasers frame what is smaller with arms. */
+/** On a page, these lasers frame designs that are smaller than this with the arms of a cross. In mm. */
 const ARMS = 30;
 const isCrossed = ({ isOnPage, laser, mode }: LaserDesign) =>
   isOnPage && ['LR330', 'LR380'].includes(laser) && ['LASER_PLANE', 'RELIEF_PROCESS'].includes(mode);
@@ -105,7 +105,7 @@ function differencesOf(pen: LaserPen, design: LaserDesign, { burnt }: LaserJob):
   const burns = burnt
     .filter(({ power, feed }) => power && feed === pen.speed * 60)
     .map(({ start: from, end: to, power, light }): Burn => ({ from, to, power, light }));
-  // That of an LR390 only frames.
+  // The blue light of an LR390 only frames.
   const hasBlue = !design.laser.startsWith('LR390');
   const light = hasBlue && valuesOf(pen).processingLightSource === 'blue' ? 'blue' : 'second';
   const faults = burns.some((burn) => burn.light !== light) ? ['by the wrong light'] : [];
@@ -170,12 +170,12 @@ function lineFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
   return wrong ? [`the power is ${wrong.power} in place of ${power * 10}`] : [];
 }
 
-/** How many times places are burnt that only one shape covers. */
+/** Counts how many times places are burnt that only one shape covers. */
 class PassCount {
   private probes = 0;
   private passes = 0;
 
-  /** Of each pass, the lines on both sides count by how near they are: the place may lie just between them. */
+  /** In each pass, the lines on both sides count by their distance, as the place may lie just between them. */
   add(point: Point, map: StrokeMap<Stroke>, gap: number): void {
     this.probes++;
     for (const { from, to } of map.near(point, gap)) this.passes += 1 - distanceTo(point, from, to) / gap;

@@ -25,7 +25,7 @@ const PRINTERS = [
   { model: 'PV230', sn: 'PV230SIM0031', mode: 'LASER_PLANE' },
 ];
 
-/** Each design goes to one of the printers. A whole page works on them: a few are enough for the usual run. */
+/** Each design is printed by one of the printers. As this takes a whole page, the usual run only tries a few. */
 const prints = PRINTERS.flatMap((printer, at) =>
   seeds(14)
     .filter((seed) => seed % PRINTERS.length === at)
@@ -36,7 +36,7 @@ const inkLayers = await ownLayers();
 
 test.each(prints)('design $seed is printed by a $model as it is drawn', async ({ seed, model, sn, mode }) => {
   if (connected !== sn) await connect(sn);
-  // After a failure the page may have been loaded anew.
+  // After a failure the page may have been loaded again.
   connected = '';
   const design = randomPrintDesign(seed, mode === 'DTG_PRINT');
   // A film is printed as a whole.

@@ -39,13 +39,13 @@ function maskRecords({ id, at: [x, y], mask }: Shape): Cut[] {
   return [{ photo: id, record: { type: 'RECT', id: `${id}mask`, x: x + left, y: y + top, ...size } }];
 }
 
-/** Whatever was done to a photo, shapes may cut it. */
+/** Lets shapes cut some photos after all other steps. */
 function cutInTheEnd(roll: Roll, shape: Shape): Cut[] {
   if (shape.mask || shape.fields?.isInComponent || roll(2)) return [];
   const box = boxAround(outlinesOf(shape).flat());
   const [width, height] = [0.6 * (box.right - box.left), 0.6 * (box.bottom - box.top)];
   const [angle, isRound] = [[0, 20, 90][roll(3)]!, roll(2) === 0];
-  // It turns about its corner, and covers the middle.
+  // The cutting shape turns around its corner, and covers the middle of the photo.
   const [ahead, down] = place(turn(angle, [0, 0]), [
     (width * (3 + roll(5))) / 10,
     (height * (3 + roll(5))) / 10,
@@ -59,7 +59,7 @@ function cutInTheEnd(roll: Roll, shape: Shape): Cut[] {
   return [{ photo: shape.id, record }];
 }
 
-/** Where photos look otherwise on the page of the editor than they were drawn, for a person to read. */
+/** Describes where photos look different on the editor's page than they were drawn. */
 export async function photoDifferences(page: Page, seed: number): Promise<string[]> {
   const without = ['lay in a grid', 'lay in a ring', 'hide'] as const;
   const roll = diceOf(seed);
@@ -80,7 +80,7 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
       canvas.selectAll();
       canvas.removeSelected();
       canvas.importDisplayJSON(records as never);
-      // The pictures are there then.
+      // After this call, all pictures are loaded.
       await canvas.getCanvasData();
       const cut = ({ photo, record }: (typeof masks)[0]) => {
         canvas.importDisplayJSON([record] as never);
@@ -114,7 +114,7 @@ export async function photoDifferences(page: Page, seed: number): Promise<string
       const photos = await canvas.getCanvasData({ excludeOutSide: false });
       const levels = photos.map(
         ({ id, rootComponentId, x, y, width, height, oWidth = 0, oHeight = 0, imgData, imageData }) => {
-          // Nothing may be left of a cut one.
+          // A photo that was cut may have no pixels left.
           const pixels = imgData ?? imageData?.data ?? [];
           const levelOf = ([left, top]: readonly [number, number]) => {
             const column = Math.floor(((left - x) / width) * oWidth);

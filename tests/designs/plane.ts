@@ -1,7 +1,7 @@
-// Plain geometry, in millimetres. It shares nothing with the app, whose results are judged by it.
+// Plain geometry, in millimetres. It uses no code of the app, as it serves to check the app's results.
 
 export type Point = readonly [x: number, y: number];
-/** A closed one ends where it began. */
+/** The corners of a line. A closed line ends where it began. */
 export type Line = readonly Point[];
 
 export interface Box {
@@ -19,7 +19,7 @@ export const place = ([a, b, c, d, e, f]: Move, [x, y]: Point): Point => [
   b * x + d * y + f,
 ];
 
-/** First the one, then the other. */
+/** The first move, followed by the next one. */
 export function chain([a, b, c, d, e, f]: Move, next: Move): Move {
   const [ox, oy] = place(next, [0, 0]);
   const along = (x: number, y: number): Point => {
@@ -31,7 +31,7 @@ export function chain([a, b, c, d, e, f]: Move, next: Move): Move {
 
 export const shift = (x: number, y: number): Move => [1, 0, 0, 1, x, y];
 
-/** Leaves the centre where it is. */
+/** A move that keeps the centre in its place. */
 const about = ([x, y]: Point, [a, b, c, d]: readonly number[]): Move =>
   [a!, b!, c!, d!, x - a! * x - c! * y, y - b! * x - d! * y] as const;
 
@@ -114,7 +114,7 @@ export function pointsOn({ from, to }: Stroke, step: number): Point[] {
 
 const CELL = 2;
 
-/** Strokes by where they lie: a job has tens of thousands. */
+/** Finds strokes by their place, as a job has tens of thousands. */
 export class StrokeMap<S extends Stroke> {
   private readonly cells = new Map<string, S[]>();
 
@@ -130,7 +130,7 @@ export class StrokeMap<S extends Stroke> {
     }
   }
 
-  /** Those that are no further away, which may be up to a millimetre. */
+  /** The strokes within the distance, which may be up to a millimetre. */
   near([x, y]: Point, distance: number): S[] {
     const found = new Set<S>();
     // In between, too: rounding may lead past the cell of the point itself.

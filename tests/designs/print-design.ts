@@ -10,7 +10,7 @@ export interface PrintPen extends Pen {
 export interface PrintDesign extends Drawing<PrintPen> {
   seed: number;
   isGarment: boolean;
-  /** What is printed of the canvas, if not all. */
+  /** The shapes that are printed, if not all. */
   chosen?: string[];
   settings: {
     frameWidth: number;
@@ -21,20 +21,20 @@ export interface PrintDesign extends Drawing<PrintPen> {
   };
 }
 
-/** The user tells himself where which ink goes. */
+/** In this mode, the user himself draws where each ink goes. */
 export const SPOT_COLOURS = 'SPOT_COLOR_MODE';
 
-/** What part of a shape's box each ink covers then, from the left or from above. */
+/** What part of a shape's box each ink covers in that mode, from the left or from above. */
 export const OWN_LAYERS: Record<string, { until: number; isAcross: boolean }> = {
   W: { until: 0.4, isAcross: true },
   C: { until: 0.7, isAcross: false },
   V: { until: 0.3, isAcross: false },
 };
 
-/** In mm: its plate holds a garment at the edges. Nothing may lie there. */
+/** How far from its edge the plate holds a garment, in mm. Nothing may be printed there. */
 export const GARMENT_MARGIN = 15;
 
-/** For what prints all that shows, also what is switched off for jobs. */
+/** For printers that print everything visible, also what is switched off for jobs. */
 export function showIgnored({ shapes, steps }: PrintDesign): void {
   const hidden = steps.flatMap(({ kind, ids }) => (kind === 'hide' ? ids : []));
   for (const shape of shapes)
@@ -50,7 +50,7 @@ export function randomPrintDesign(seed: number, isGarment = false): PrintDesign 
     const draws = roll(3) === 0 ? 'photo' : 'area';
     const customize = {
       ...{ inkMode: ['WC', 'C', 'WCV', SPOT_COLOURS][roll(4)], 'inkLayer-1': 1 + roll(3) },
-      // Only objects that turn know it.
+      // This value only has an effect on objects that turn.
       imageCorrection: roll(3) === 0,
       printThickness: 0.2 + roll(8) / 10,
     };

@@ -15,14 +15,14 @@ interface Place {
   height: number;
 }
 
-/** What a film is made from, as the printer is told. */
+/** The description of a film, as the printer gets it. */
 interface Film {
   imagePrinting: boolean;
   imgName: string;
   whiteLayerImgName: string;
   canvasWidth: number;
   canvasHeight: number;
-  /** The UV printer's one has a picture for each ink, which counts in place of those above. */
+  /** The film of the UV printer has a picture for each ink. These count instead of the ones above. */
   elements?: { printPos: Place; reliefPara: { output_name: string; layerDes: string } }[];
   x?: number;
   y?: number;
@@ -44,11 +44,11 @@ interface Picture {
 /** What the printer makes of a design, from the bottom up. */
 export interface Print {
   pictures: Picture[];
-  /** Below a film's colours. */
+  /** The white ink below a film's colours. */
   white?: Picture;
   /** Whether the printer takes the film for a mirrored one. */
   isMirrored?: boolean;
-  /** Where a row of the drawing lies whose blank stretches are shortened. */
+  /** Where a row of the drawing lies after its blank stretches were shortened. */
   rowOf?(y: number): number;
 }
 
@@ -116,12 +116,12 @@ function colourOf(shape: Shape, point: Point): number[] | undefined {
 const isInBox = ([x, y]: Point, { left, top, right, bottom }: Box, reach: number) =>
   x > left - reach && x < right + reach && y > top - reach && y < bottom + reach;
 
-/** In mm, of a few. */
+/** The size of a few pixels, in mm. */
 const PIXELS = 0.3;
-/** In mm: the drawing has lines in their place. */
+/** How far curves may be off, in mm, as the drawing replaces them by lines. */
 const CURVES = 0.02;
 
-/** Where the print doesn't look like the drawing, for a person to read. A design may also be refused. */
+/** Describes where the print doesn't look like the drawing. The printer may also refuse a design. */
 export function printDifferences(
   { shapes: drawn, settings, isGarment }: PrintDesign,
   print: Print | string,
@@ -131,7 +131,7 @@ export function printDifferences(
   const { left, top, right, bottom } = boxOfJob(shapes);
   const overhangOf = (low: Point, high: Point) =>
     Math.max(-low[0], -low[1], high[0] - frameWidth, high[1] - frameHeight);
-  // Above 0 nothing may be printed.
+  // How far the design reaches out of the allowed area. If this is above 0, nothing may be printed.
   const excess = isGarment
     ? overhangOf([left, top], [right, bottom]) + GARMENT_MARGIN
     : overhangOf([right, bottom], [left, top]);
@@ -149,7 +149,7 @@ export function printDifferences(
     const shownY = rowOf(point[1]);
     // A garment lies the other way round.
     const [x, y]: Point = isGarment ? [frameWidth - shownX, frameHeight - shownY] : [shownX, shownY];
-    // Films are as large as what is on them. Others are cut off, in pixels.
+    // A film is as large as its design. Other prints are cut off at the edge, to a whole pixel.
     const overhang = white ? Number.NEGATIVE_INFINITY : overhangOf([x, y], [x, y]);
     if (Math.abs(overhang) < PIXELS) continue;
     const isCut = overhang > 0;

@@ -7,7 +7,7 @@ export function* probesOf(shapes: readonly Shape[], count = 60): Generator<Point
   for (const shape of shapes) {
     const { left, top, right, bottom } = boxAround(outlinesOf(shape).flat());
     for (let probe = 1; probe <= count; probe++) {
-      // Two numbers that never fall into step fill a box evenly.
+      // The multiples of these two numbers form no pattern, so the points fill the box evenly.
       const [x, y] = [(probe * 0.754878) % 1, (probe * 0.56984) % 1];
       yield [left - 1 + x * (right - left + 2), top - 1 + y * (bottom - top + 2)];
     }

@@ -13,7 +13,7 @@ interface Project<P extends Pen> extends Drawing<P> {
 
 const asMap = (entries: unknown[]) => ({ dataType: 'Map', value: entries });
 
-/** Draws a design, and answers what a canvas and its page know of it. */
+/** Draws a design, and answers its data for a canvas and its page. */
 export async function drawProject<P extends Pen & { type: string }>(
   files: PhoneFiles,
   { mode, settings, ...drawing }: Project<P>,
@@ -23,7 +23,7 @@ export async function drawProject<P extends Pen & { type: string }>(
     await files.write(`export/${id}`, pixels);
     return `/AppData/export/${id}`;
   });
-  /** All that is known of a component's parts goes by their processes, or by the component itself. */
+  /** The values of a component's parts are stored under their processes, or under the component itself. */
   const keysOf = ({ id, photo, isFill }: Shape): string[] => {
     const processes = displays.filter((part) => part.rootComponentId === id).map((part) => part.processId);
     return processes.length > 0 && (photo || isFill) ? [...new Set(processes.map(String))] : [id];

@@ -18,7 +18,7 @@ import {
 import { DRAWN, rectangle } from './shape-kinds';
 import { UNITING, type Uniting, unite } from './unite';
 
-/** In which way a shape is made, as far as its drawing has to fit. */
+/** How a shape is burnt or printed, as far as this limits what can be drawn. */
 export interface Pen {
   draws: 'line' | 'area' | 'photo';
 }
@@ -41,24 +41,24 @@ export interface Shape<P extends Pen = Pen> {
   fields?: Record<string, unknown>;
   text?: string;
   photo?: Photo;
-  /** What of a photo is left. */
+  /** The part of a photo that is left. */
   mask?: Box;
-  /** The same for one that was cut in the end, where it lies then. */
+  /** As `mask`, for a photo that was cut after all other steps: the edge of what is left, at its final place. */
   cut?: Line;
   isFill: boolean;
   fillRule: 'nonzero' | 'evenodd';
   colour: number;
   layer: string;
-  /** Of the material below it, in mm, where the user has told one. */
+  /** The height of the material below it, in mm, if the user has entered one. */
   materialHeight?: number;
   pen: P;
-  /** Why it is not made, if so. */
+  /** Why the shape is neither burnt nor printed, if so. */
   leftOut?: 'ignored' | 'hidden' | 'not chosen' | 'part of another';
   /** What is locked or hidden can't be selected. */
   isAside?: boolean;
   /** Copies are not drawn: a step makes them. */
   isCopy?: boolean;
-  /** From its own box to where it lies in the end. */
+  /** Moves its lines from its own box to their final place. */
   move: Move;
 }
 
@@ -68,10 +68,10 @@ export type Step =
   | { kind: 'mirror'; ids: string[]; isX: boolean; isY: boolean }
   | { kind: 'stretch'; ids: string[]; factors: Point }
   | { kind: 'group'; ids: string[] }
-  /** One by one, or as their layer. */
+  /** Hides the shapes one by one, or their whole layer. */
   | { kind: 'hide'; ids: string[]; layer?: string }
   | ({ kind: 'lay in a grid'; columns: number; rows: number; gap: number } & Copying)
-  /** Around a point that lies so far from the middle. */
+  /** `off` is how far the centre of the ring lies from the middle. */
   | ({ kind: 'lay in a ring'; copies: number; degrees: number; isTurned: boolean; off: Point } & Copying)
   /** One path takes their place; a compound path is open where they overlap. */
   | { kind: 'unite'; ids: string[]; op: Uniting | 'compound path'; result: Shape }
@@ -87,17 +87,17 @@ interface Copying {
 export const copyId = (id: string, copy: number, { known }: Copying) =>
   copy > 0 ? `${id}.${known + copy}` : id;
 
-/** What leaves everything as it looks. */
+/** Steps that don't change how the design looks. */
 const UNSEEN = [
   ...(['take copies', 'make paths', 'save and open', 'undo and redo', 'lock'] as const),
   ...(['ungroup', 'look inside', 'type the same numbers'] as const),
 ] as const;
 type Unseen = (typeof UNSEEN)[number];
 
-/** These bring their shapes together, whatever lay between them. */
+/** These steps put their shapes next to each other in the order, whatever lay between them. */
 export const REORDERING = ['group', 'take copies', 'lay in a grid', 'lay in a ring'] as const;
 
-/** What is selected keeps its order. */
+/** These steps keep the order of the selected shapes. */
 export const RAISING = ['bring to the front', 'send to the back'] as const;
 
 /** Shapes from the bottom up, and what is done to them after they were drawn. */
@@ -108,7 +108,7 @@ export interface Drawing<P extends Pen = Pen> {
 
 const LAYERS = ['#000000', '#fe0002', '#2366ff'];
 interface DrawingOptions<P> {
-  /** Of the machine's bed, in mm. */
+  /** The side of the machine's bed, in mm. */
   bed: number;
   /** How far a design may reach on either axis; as far as the bed by default. */
   room?: Point;
@@ -117,11 +117,11 @@ interface DrawingOptions<P> {
   hasMasks?: boolean;
   /** Straight lines may be filled: they look as ever. */
   hasFilledLines?: boolean;
-  /** What the user does not do. */
+  /** Steps that the user doesn't take. */
   without?: readonly Step['kind'][];
 }
 
-/** Neighbours among the seeds have nothing in common. */
+/** Random numbers for a seed. Neighbouring seeds give unrelated numbers. */
 export function diceOf(seed: number): Roll {
   let state = seed;
   for (let turn = 0; turn < 3; turn++) state = Math.imul(state ^ (state >>> 16), 0x45d9f3b);
@@ -144,21 +144,21 @@ export function randomDrawing<P extends Pen>(roll: Roll, options: DrawingOptions
   return { shapes, steps };
 }
 
-/** Or a copy of it. */
+/** Whether this is the first shape, or a copy of it. */
 const isFirst = ({ id }: Pick<Shape, 'id'>) => id.startsWith('shape0');
 
-/** Of a part of the canvas, the user names what is to be made; at least the first shape. */
+/** Lets the user choose only some shapes for the job: at least the first one. */
 export function choosePart(roll: Roll, shapes: readonly Shape[]): string[] {
   const left = shapes.filter(({ leftOut }) => leftOut !== 'part of another');
   for (const shape of left) if (!isFirst(shape) && roll(2)) shape.leftOut = 'not chosen';
   return left.flatMap(({ id, leftOut }) => (leftOut === 'not chosen' ? [] : id));
 }
 
-/** Around all that is made. */
+/** The box around everything that is burnt or printed. */
 export const boxOfJob = (shapes: readonly Shape[]): Box =>
   boxAround(shapes.flatMap((shape) => (shape.leftOut ? [] : outlinesOf(shape).flat())));
 
-/** Around all that belongs to a shape, also where it shows nothing. */
+/** The box around everything that belongs to a shape, even where it shows nothing. */
 export const boxOfShape = (shape: Shape): Box =>
   boxAround([...outlinesOf(shape).flat(), ...shape.frame.map((corner) => place(shape.move, corner))]);
 
@@ -238,11 +238,11 @@ function randomStep(
     return isInOrder ? randomUnion(roll, chosen, shapes) : undefined;
   }
   if (kind === 'make paths') {
-    // Photos have none.
+    // Photos have no paths.
     const drawn = chosen.filter(({ photo }) => !photo).map(({ id }) => id);
     return drawn.length > 0 ? { kind, ids: drawn } : undefined;
   }
-  // Something has to be left.
+  // The first shape stays visible, so that something is left.
   if (kind === 'hide') {
     const layer = roll(2) === 0 ? chosen[0]!.layer : undefined;
     const hidden = layer ? shapes.filter((shape) => shape.layer === layer) : chosen;
@@ -251,7 +251,7 @@ function randomStep(
   return kind !== 'group' || ids.length > 1 ? { kind, ids } : undefined;
 }
 
-/** These may be open. */
+/** These shapes can't be united: lines may be open, and photos have no outlines. */
 const LINES: readonly Shape['kind'][] = ['LINE', 'PEN', 'BITMAP'];
 
 function randomUnion(
@@ -285,7 +285,7 @@ const isSkewed = ({ move: [a, b, c, d] }: Shape) => Math.abs(a * c + b * d) > 1e
 const boxOfSelection = (chosen: readonly Shape[]): Box =>
   boxAround(chosen.flatMap(({ frame, move }) => frame.map((point) => place(move, point))));
 
-/** All of them turn about the middle of the box that is shown around them. */
+/** Applies a step to its shapes. They turn around the middle of the box that is shown around all of them. */
 function take(step: Step, shapes: Shape[]): void {
   const chosen = shapes.filter(({ id }) => step.ids.includes(id));
   if (step.kind === 'make paths') for (const shape of chosen) standFrameUp(shape);
@@ -316,14 +316,14 @@ function take(step: Step, shapes: Shape[]): void {
   }
   if (first) for (const shape of chosen) shape.move = chain(shape.move, first);
 }
-/** However a shape was turned, the path that is made of it is upright. */
+/** A path that is made of a turned shape has an upright frame. */
 function standFrameUp(shape: Shape): void {
   if (shape.photo) return;
   const back = inverse(shape.move);
   shape.frame = cornersOf(boxAround(outlinesOf(shape).flat())).map((corner) => place(back, corner));
 }
 
-/** Where the selected shapes go; more than once if they are laid out in copies. */
+/** The moves of the selected shapes: several if they are copied. */
 function changesOf(step: Step, box: Box): Move[] {
   const centre = centreOf(box);
   if (step.kind === 'turn') return [turn(step.degrees, centre)];

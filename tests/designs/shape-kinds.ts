@@ -6,7 +6,7 @@ import type { Shape } from './random-shapes';
 
 const WORDS = ['Zoe', 'HELLO', 'AVATAR', 'g8&', 'B'];
 
-/** In mm, of 72 points. */
+/** A font size of 72 points, in mm. */
 const FONT_SIZE = 25.4;
 const fontFile = readFileSync(
   new URL('../../node_modules/@fontsource/noto-sans/files/noto-sans-latin-400-normal.woff', import.meta.url),
@@ -57,7 +57,7 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
     return { ...withinOwnBox([star]), fields };
   },
   LINE(roll, [width, height]) {
-    // Level, upright or slanting.
+    // Horizontal, vertical or slanting.
     const ends: Point[] = [
       [width, height],
       [width, -height],
@@ -70,9 +70,9 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
   PEN(roll, [width, height], isClosed) {
     const someone = (): Point => [roll(10 * width) / 10, roll(10 * height) / 10];
     const anchors = Array.from({ length: 3 + roll(3) }, someone);
-    // Without any length it would be nothing.
+    // A line without any length would not be drawn.
     if (new Set(anchors.map(String)).size === 1) anchors[0] = [width, height];
-    // A corner has none.
+    // A corner has no handles.
     const handles = anchors.map(() => (roll(2) ? [someone(), someone()] : undefined));
     const isClosePath = isClosed || roll(2) === 0;
     const line = [anchors[0]!];
@@ -97,7 +97,7 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
       curveX: 40 + roll(40),
       curveY: roll(3) === 0 ? roll(60) - 30 : 0,
     };
-    // Where bent signs overlap, their lines go.
+    // Not for a bent text of lines: where its characters overlap, welding would remove lines.
     const isWeld = (isArea || style.curveY === 0) && roll(3) === 0;
     return { ...withinOwnBox(...linesOfText(text, style)), text, fields: { ...style, isWeld } };
   },
@@ -117,7 +117,7 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
     const box = copiesOf(rectangle(ownWidth, ownHeight)).flat();
     const { left, top } = boxAround(box);
     const shape = { type: isRound ? 'CIRCLE' : 'RECT', height: ownHeight, offsetX: 0, offsetY: 0, isFill };
-    // Components may lie in each other.
+    // A component may contain another one.
     const template = [{ ...shape, id: 'inner', width: ownWidth }];
     const item =
       gap > 1 ? { type: 'COMPONENT', offsetX: 0, offsetY: 0, template } : { ...shape, width: '{{width}}' };
@@ -157,7 +157,7 @@ interface TextStyle {
   align: 'left' | 'center' | 'right';
   letterSpacing: number;
   leading: number;
-  /** Where the circle goes through that bends the text, from its middle. */
+  /** A point of the circle that bends the text, from the text's middle. */
   curveX: number;
   curveY: number;
 }
@@ -171,7 +171,7 @@ interface Sign {
 
 const em = (units: number) => (units / font.unitsPerEm) * FONT_SIZE;
 
-/** The signs stand side by side, as wide as the font says. */
+/** Draws a text: its characters stand side by side, as wide as the font says. */
 function linesOfText(text: string, style: TextStyle): [lines: Line[], within: Point[]] {
   const { align, letterSpacing, leading } = style;
   const gap = (letterSpacing * FONT_SIZE) / 10;
@@ -193,7 +193,7 @@ function linesOfText(text: string, style: TextStyle): [lines: Line[], within: Po
   return [bent.flatMap(({ lines }) => lines), bent.flatMap(({ corners }) => corners)];
 }
 
-/** From line to line. */
+/** The distance from line to line. */
 function pitchOf(leading: number): number {
   const { ascender, descender, tables } = font as unknown as FontHeights;
   return em(ascender - descender + (tables.hhea?.lineGap ?? 0)) + (leading * FONT_SIZE) / 10;

@@ -3,7 +3,7 @@ import { type Line, type Point, type Stroke, strokesOf, windingAt } from './plan
 export const UNITING = ['union', 'difference', 'intersection', 'xor'] as const;
 export type Uniting = (typeof UNITING)[number];
 
-/** What one shape covers. */
+/** The area of one shape. */
 export interface Area {
   lines: readonly Line[];
   fillRule: 'nonzero' | 'evenodd';
@@ -14,7 +14,7 @@ const covers = ({ lines, fillRule }: Area, point: Point) => {
   return fillRule === 'evenodd' ? winding % 2 !== 0 : winding !== 0;
 };
 
-/** Whether the result covers what these do, from the bottom up. */
+/** Whether the result covers a point. `areas` says which shapes cover it, from the bottom up. */
 const COVERED: Record<Uniting, (areas: boolean[]) => boolean> = {
   union: (areas) => areas.includes(true),
   difference: ([lowest, ...others]) => lowest! && !others.includes(true),
@@ -22,7 +22,7 @@ const COVERED: Record<Uniting, (areas: boolean[]) => boolean> = {
   xor: (areas) => areas.filter(Boolean).length % 2 === 1,
 };
 
-/** In mm. */
+/** How far beside a line the areas on its two sides are checked, in mm. */
 const BESIDE = 1e-5;
 const nameOf = ([x, y]: Point) => `${x.toFixed(7)} ${y.toFixed(7)}`;
 

@@ -1,6 +1,6 @@
 import { afterAll, onTestFinished } from 'vitest';
 
-// A run that is ended from outside tells its workers only so, and their servers would keep them alive.
+// When a run is ended from outside, its workers only notice this event. Their servers would keep them alive.
 process.once('disconnect', () => process.exit());
 
 /** Ends something with the test that made it, or with the test file when it was made outside of a test. */

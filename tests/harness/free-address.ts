@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** Whoever listens here has the whole network of the address to himself. */
+/** The process that listens on this port has reserved the whole network of the address. */
 const CLAIM_PORT = 9599;
 
 /**

@@ -1,6 +1,6 @@
 export type AppSystem = 'android' | 'ios';
 
-/** Runs in the page: gives it what the web view of the app does, by the simulated phone at the address. */
+/** Runs in the page. Provides what the app's web view provides, with the help of the simulated phone at the address. */
 export function installApp({ address, system }: { address: string; system: AppSystem }): void {
   const files = `http://${address}:12332`;
   const socket = new WebSocket(`ws://${address}:9527`);
@@ -28,7 +28,7 @@ export function installApp({ address, system }: { address: string; system: AppSy
     screens.send(JSON.stringify({ type: 'rpcResult', requestId, ...outcome }));
   };
 
-  /** The page stands still for it. */
+  /** As in the app, the page waits for the answer and does nothing else. */
   function translate(key: string): string {
     const request = new XMLHttpRequest();
     request.open('GET', `${files}/readFile?filePath=/AppData/language/language.json`, false);
@@ -57,7 +57,7 @@ export function installApp({ address, system }: { address: string; system: AppSy
     globalThis.prompt = (key = '') => (key.startsWith('app_') ? null : translate(key));
   }
 
-  /** Its one window shows what asks for a new one in place of the page on Android, and nothing on iOS. */
+  /** The app has only one window. On Android, this shows a page that asks for a new one; on iOS, nothing happens. */
   globalThis.open = (url) => {
     if (system === 'android' && url) location.assign(url);
     return null;
@@ -79,7 +79,7 @@ export function installApp({ address, system }: { address: string; system: AppSy
       return fetchOutside(input instanceof Request ? input : target, init);
     }
     const reply = await fetchOutside(`${files}/readFile?filePath=/${path}`);
-    // The scheme of iOS knows no codes.
+    // On iOS, answers of the app's own scheme have no status code.
     if (system === 'ios' && reply.ok) Object.defineProperty(reply, 'status', { value: 0 });
     return reply;
   };

@@ -6,7 +6,7 @@ import { type Machines, startMachines as startSimulatedMachines } from '@/sim/ma
 import type { Phone } from '@/sim/phone';
 import { cleanUp } from './clean-up';
 
-/** Machines of their own in the phone's network and in the cloud. */
+/** Starts machines for this test alone, in the phone's network and in the cloud. */
 export async function startMachines(
   phone: Phone,
   cloud: Cloud,

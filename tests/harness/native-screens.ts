@@ -37,7 +37,7 @@ export async function startNativeScreens(options: NativeScreens = {}) {
     return data as T;
   }
 
-  /** What the app has told the screens under a name, oldest first. */
+  /** The app's messages to the screens with this name, oldest first. */
   const pushes = <T = Payload>(name: string): T[] =>
     phone.notices
       .map(({ value }) => value as BridgeNotification | undefined)
@@ -45,7 +45,7 @@ export async function startNativeScreens(options: NativeScreens = {}) {
       .map((notice) => notice!.payload as T);
   const lastPush = <T = Payload>(name: string): T | undefined => pushes<T>(name).at(-1);
 
-  /** Over the LAN, as soon as the machine is found there. */
+  /** Connects the machine over the LAN, as soon as it is found there. */
   async function connect(sn: string): Promise<void> {
     await ask('scanDevice');
     const find = () =>

@@ -14,7 +14,7 @@ const STEP = 10;
  * come later, too.
  */
 const LONGEST_STEP = 15;
-/** The browser doesn't tell of every module that it has loaded. */
+/** After this time a module counts as loaded, as the browser doesn't report the end of every load. */
 const LOADING_MS = 10_000;
 
 /**
@@ -73,7 +73,7 @@ function installClock(): void {
   let now = Date.now();
   let lastId = 0;
   let seenAt = performance.now();
-  // Between two steps it goes at its own pace: Vue takes a tap for an older one when the button is no older than it.
+  // Between two steps the clock runs at its normal speed: Vue ignores a tap that isn't later than its button.
   Date.now = () => {
     const real = performance.now();
     now += real - seenAt;
@@ -81,7 +81,7 @@ function installClock(): void {
     return Math.floor(now);
   };
   const wait = setTimeout;
-  /** Real milliseconds: a phone has a whole second for it. */
+  /** The real time that the page has to react after waking, in ms. On a phone it is a whole second. */
   const WAKING_MS = 100;
 
   const arm =
@@ -103,10 +103,10 @@ function installClock(): void {
     clearInterval: disarm,
   });
 
-  /** Since the phone woke, the page has worked off what waited. */
+  /** Resolves once the page has handled what was waiting when the phone woke. */
   let awake = Promise.resolve();
   const { port1, port2 } = new MessageChannel();
-  /** What a timer has set going comes to its end, and messages arrive, before the next one fires. */
+  /** Lets the work that a timer has started end, and messages arrive, before the next timer fires. */
   const turn = () =>
     new Promise<void>((resolve) => {
       port1.onmessage = () => resolve();
@@ -132,7 +132,7 @@ function installClock(): void {
         if (timer.every === undefined) timers.delete(id);
         else timer.due = now + timer.every;
         run(timer);
-        // What it has set going goes as far as it comes without a message.
+        // Lets the work that this timer has started go on, as far as it needs no message.
         for (let steps = 0; steps < 100; steps++) await undefined;
       }
       awake = new Promise((resolve) => void wait(resolve, WAKING_MS));

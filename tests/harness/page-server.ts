@@ -17,7 +17,10 @@ declare module 'vitest' {
   }
 }
 
-/** In a process of its own: this one serves the modules of all tests. What can't be built is missing on the pages. */
+/**
+ * Builds the app in a separate process, as this one serves the modules of all tests. What can't be built is missing on the
+ * pages.
+ */
 function buildApp(folder: string): Promise<void> {
   return new Promise((resolve) => {
     execFile(process.execPath, ['scripts/build.mjs', folder], (error, _, errors) => {
@@ -34,9 +37,9 @@ export default async function startPage(project: TestProject): Promise<() => Pro
   const sources = await createServer({
     server: { port: 0, hmr: false, watch: null },
     logLevel: 'error',
-    // A running `npm start` keeps its own.
+    // Another cache than that of `npm start`, which may be running.
     cacheDir: 'node_modules/.vite/app-tests',
-    // A library found late would be bundled anew with all others, under the feet of the pages that are open.
+    // Otherwise a library that is found late would make all others be bundled again while pages are using them.
     optimizeDeps: { noDiscovery: true },
   });
   await sources.listen();

@@ -8,7 +8,7 @@ import { speedUp } from './page-clock';
 /** The page was built for the cloud of the settings. */
 const SETTINGS_CLOUD = '127.0.0.1:9600';
 
-/** By their clouds. */
+/** The open browsers, by the address of their cloud. */
 const browsers = new Map<string | undefined, Promise<Browser>>();
 afterAll(async () => {
   for (const browser of browsers.values()) await (await browser).close();
@@ -22,12 +22,12 @@ function launch(cloudUrl?: string): Promise<Browser> {
 
 export interface OpenPage {
   page: Page;
-  /** What the page threw and nobody caught. */
+  /** Errors on the page that nobody has caught. */
   errors: string[];
 }
 
 interface PageOptions {
-  /** Its timers run up to so many times as fast. */
+  /** The page's timers run up to so many times as fast. */
   speed?: number;
   /** Where the app is served. */
   url?: string;
@@ -54,7 +54,7 @@ export async function openPage(
   if (speed !== 1) await speedUp(page, speed, url);
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
-  // Shown with a test that fails.
+  // The runner shows these lines with a test that fails.
   page.on('console', (line) => {
     if (line.type() === 'error' || line.type() === 'warning') console.warn(`[page] ${line.text()}`);
   });

@@ -11,7 +11,7 @@ import { freeAddress } from './free-address';
 export async function startPhone(options: PhoneOptions = {}): Promise<Phone & { options: PhoneOptions }> {
   const address = options.address ?? (await freeAddress());
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), 'phone-')));
-  // Tests count them.
+  // All notices are kept, as tests count them.
   const keptNotices = Number.POSITIVE_INFINITY;
   const phone = await startSimulatedPhone({ ...options, address, dataFolder, keptNotices });
   cleanUp(async () => {

@@ -3,10 +3,10 @@ import { openUvDesign } from '@/sim/machines/uv/test-design';
 import { startNativeScreens } from './native-screens';
 
 export const SN = 'PV220SIM0022';
-/** Its second head prints on film and garments. */
+/** The second head of this printer prints on film and garments. */
 export const FILM_SN = 'PV220SIM0023';
 
-/** What the printer is at, and what waits there. */
+/** The states of the running print and of those that wait. */
 export function queueOf(printer: SimulatedMachine): string[] {
   const list = printer.ways.calls!.new!['GET /project/task/list']!;
   const { print_tasks } = list(printer, {} as never) as { print_tasks: { status: string }[] };

@@ -3,17 +3,17 @@ import type { Machine } from '@/sim/machines/machine';
 
 const OTHERS = 'others';
 
-/** What somebody sees and does who stands at the machine, whichever kind of job it has. */
+/** What a person at the machine sees and does, whatever kind of job it has. */
 export interface AtMachine {
   readonly phase: JobPhase;
-  /** What it is at is a frame, which harms nothing. */
+  /** Whether the machine is only framing, which harms nothing. */
   readonly isFraming: boolean;
   start(): void;
   pause(): void;
   finish(): void;
-  /** It is at rest afterwards, and nothing waits there. */
+  /** Ends the job. Afterwards the machine is at rest, and nothing waits there. */
   stop(): Promise<void>;
-  /** A second phone has it work. */
+  /** Gives the machine a job of a second phone. */
   giveOthersJob(): void;
   hasOthersJob(): boolean;
 }

@@ -11,7 +11,7 @@ import type { MachineUnderTest } from './machines';
 import { installPageSide, type OrderName, type OwnTap, type Road } from './page-side';
 import { changes, type Link, links, type Moment, type Row, SPEED, stagesOf } from './rows';
 
-/** Short texts pass for paths. */
+/** Repeated, as the app takes a short text for the path of a file. */
 const FRAME = `G90\nG0X10Y10S40F60000\n${'G1X60Y10\nG1X60Y40\nG1X10Y40\nG1X10Y10\n'.repeat(3)}`;
 const JOB = `${FRAME}G1X20Y20S500F600\nG1X50Y20\nG1X50Y30\n`;
 const PROJECT: PrintDesign = {
@@ -25,11 +25,11 @@ const PROJECT: PrintDesign = {
   ],
 };
 
-/** How long the truth may take to show, and a lost link to come back. */
+/** How long the true state may take to show, and a lost link to come back. */
 const PATIENCE_MS = 12_000;
 /** Longer than an order is late. */
 const LATE_MS = 1600;
-/** So long a printer may still start up, and take nothing. */
+/** How long a printer may take to start up, without accepting orders. */
 const STARTUP_MS = 3000;
 
 const good: Partial<MachineSwitches> = {
@@ -54,7 +54,7 @@ async function until(isTrue: () => boolean | Promise<boolean>, what: string): Pr
 /** The machine was not brought to the moment, so nothing was tried. */
 class MomentMissed extends Error {}
 
-/** One phone with the app and a machine on which rows of the table are tried. */
+/** Starts a phone with the app and a machine, on which rows of the table are tried. */
 export async function startBench({
   sn,
   steps,
@@ -112,10 +112,10 @@ export async function startBench({
   const untilShown = (...stages: string[]) =>
     until(async () => stages.includes((await screen()).stage), stages.join()).catch(missed);
 
-  /** A second phone has the machine work, and the first one hears of it. */
+  /** Starts a job of a second phone, and waits until the first phone shows it. */
   async function giveOthersJob(): Promise<void> {
     hand.giveOthersJob();
-    // A printer may come to it later.
+    // A printer may begin the job later.
     if (hand.phase === 'running') await untilShown(...stagesOf.running);
   }
 
@@ -185,7 +185,7 @@ export async function startBench({
     await Promise.race([
       reached,
       end().then(async (how) => {
-        // Some go on after their answer.
+        // Some orders go on after their answer.
         if (how === 'done') await sleep(3000);
         throw new MomentMissed(`the order ${how} ahead of "${moment}"`);
       }),
@@ -197,7 +197,7 @@ export async function startBench({
     return page.evaluate(([by, it]) => pageSide.release(by, it), [road(own), own] as const);
   }
 
-  /** What the machine does is what the screen shows, or the screen says that it can't know. */
+  /** Whether the screen shows what the machine does, or says that it can't know. */
   async function isTruth(): Promise<boolean> {
     const { stage, isConnected, isSilent, error } = await screen();
     if (dueStages().includes(stage)) return true;

@@ -15,7 +15,7 @@ import type { Moment, Row } from './rows';
 /** A step of a machine's extension: one of its requests, or how far one has come. */
 export interface Step {
   call: string;
-  /** Reached once the call has ended, or when it tells this share of its work. */
+  /** Reached once the call has ended, or when it reports this share of its work. */
   when?: 'after' | number;
 }
 
@@ -25,15 +25,15 @@ export interface MachineUnderTest {
   /** Its firmware can't be reached through the cloud. */
   isLocalOnly?: boolean;
   calls: NativeCalls;
-  /** How one handles it, where it is no laser. */
+  /** How a person handles the machine, if it is no laser. */
   at?(machine: Machine): AtMachine;
   /** The open project, for a machine whose jobs are made of it. */
   design?: PrintDesign;
-  /** It begins as soon as it has the job. */
+  /** The machine begins as soon as it has the job. */
   startsByItself?: boolean;
-  /** As what it tells of a frame, where it has no word for one. */
+  /** The stage that the machine reports for a frame, if it has none for frames. */
   frameStage?: string;
-  /** Also behind a confirmed cancel it may have the job for a moment, of which nothing is made then. */
+  /** After a confirmed cancel the machine may still have the job for a moment, but doesn't begin it. */
   takesUpLate?: boolean;
   /** A job that waits there stays when its cancel has failed, since it begins only when somebody starts it. */
   keepsWaiting?: boolean;
@@ -69,7 +69,7 @@ const newProtocol: MachineUnderTest['steps'] = {
 const fennow: MachineUnderTest = {
   sn: 'HN690SIM0020',
   calls: fennowCalls,
-  // Its own button starts a job, and goes on with it.
+  // Only the machine's own button starts and resumes a job.
   lacks: ['ordered', 'starting', 'resuming'],
   steps: {
     packing: { call: 'beforeUploadGcode' },
@@ -179,7 +179,7 @@ export const machinesUnderTest: Record<string, MachineUnderTest> = {
     onceFailed: [],
   },
   fennow,
-  // It is sent its frame anew for each round.
+  // With this firmware the frame is sent again for each round.
   'fennow-old': {
     ...fennow,
     sn: 'HN690SIM0021',

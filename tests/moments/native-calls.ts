@@ -1,9 +1,9 @@
 import type { OrderName, OwnTap } from './page-side';
 import type { Origin } from './rows';
 
-/** What the calls of the native screens are given. */
+/** The values for the calls of the native screens. */
 export interface Given {
-  /** 1 has the machine begin as soon as it has the job. */
+  /** With 1, the machine begins as soon as it has the job. */
   autoStart: number;
   frame: string;
   vyxPath: string;
@@ -11,12 +11,15 @@ export interface Given {
 }
 
 export type NativeCall = readonly [url: string, payload?: object];
-/** One call after the other. */
+/** The calls that are made for one order, one after the other. */
 export type CallsOf = (given: Given) => readonly NativeCall[];
 
-/** By who makes them. What has none here is a command of the page, or of the machine's own `job` or `frame`. */
+/**
+ * The calls, by who makes them. An order without calls here is a command of the page, or of the extension's own `job` or
+ * `frame`.
+ */
 export type NativeCalls = Readonly<Partial<Record<OrderName | OwnTap, Partial<Record<Origin, CallsOf>>>>> & {
-  /** Ahead of each job. */
+  /** Called before each job. */
   readonly prepare?: CallsOf;
 };
 

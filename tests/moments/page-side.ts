@@ -15,13 +15,13 @@ interface Screen {
 }
 
 interface OrderOptions {
-  /** Several pieces of a file long. */
+  /** The file is several pieces long. */
   isLong: boolean;
-  /** What is called ahead of it. */
+  /** The calls that are made before the order. */
   prepare?: readonly NativeCall[];
 }
 
-/** By which road the user orders and taps. */
+/** Through which interface the user orders and taps. */
 export interface Road {
   origin: Origin;
   calls?: readonly NativeCall[];
@@ -38,7 +38,7 @@ export interface PageSide {
   release(road: Road, tap: OwnTap): Promise<string>;
   tap(road: Road, tap: OwnTap): Promise<string>;
   screen(): Screen;
-  /** The machine answers on the LAN: a connection may pass for alive a while after its end. */
+  /** Whether the machine answers on the LAN: a connection may count as alive for a while after its end. */
   isReached(): Promise<boolean>;
 }
 
@@ -91,11 +91,11 @@ export function installPageSide({ job, frame }: Options): void {
 
   let running = Promise.resolve('done');
   let goOn: (tap: () => void) => void = ignore;
-  /** A moment that was missed leaves its hold, which would stop the next one. */
+  /** Removes the hold of a moment that was missed, which would stop the next one. */
   let unhold: () => void = ignore;
   const tap = (road: Road, name: OwnTap) => endOf(make(road, name));
 
-  /** Calls back at each share of its work that the call tells. */
+  /** Calls back at each progress that the call reports. */
   function followProgress(target: unknown, call: (share: number) => void): void {
     for (const [name, value] of Object.entries(target ?? {})) {
       if (name === 'options') followProgress(value, call);

@@ -18,7 +18,7 @@ export const links = {
 } as const satisfies Record<string, Partial<MachineSwitches>>;
 export type Link = keyof typeof links;
 
-/** What becomes of it meanwhile, each after so many milliseconds of the machine. */
+/** How the link changes during the cancel, each time after so many milliseconds of the machine's clock. */
 export const changes: Partial<Record<Link, readonly [after: number, Partial<MachineSwitches>][]>> = {
   'changing roads': [
     [250, { lan: true, cloud: false }],
@@ -88,7 +88,7 @@ export const allRows: Row[] = moments.flatMap((moment) =>
 
 export const nameOf = ({ moment, link, origin, tap }: Row) => `${moment}, link ${link}, ${origin}: ${tap}`;
 
-/** As what the app shows what the machine is at. */
+/** The stages that the app may show for each phase of the machine. */
 export const stagesOf: Record<JobPhase, readonly string[]> = {
   idle: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
   done: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],

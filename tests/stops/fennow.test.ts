@@ -42,7 +42,7 @@ const works: Record<string, FennowWork> = {
   'a frame': {
     async begin(ext) {
       await ext.startWalkBorder(FRAME);
-      // Of older firmware each round is ordered anew.
+      // With older firmware the app orders each round again.
       await sleep(2 * ROUND_MS);
     },
     stops: ofFrame,
@@ -106,7 +106,7 @@ for (const [firmware, sn] of Object.entries(machinesByFirmware)) {
       const { ext } = createFennowOnPhone();
       const part = await joinExtension(ext, machine, pass);
       hideProgress(ext);
-      // What belongs to the connection is none of the work.
+      // Waits for the requests of the connection, which don't belong to the work.
       await sleep(1000);
       return {
         ext,
@@ -116,7 +116,7 @@ for (const [firmware, sn] of Object.entries(machinesByFirmware)) {
     },
     works: Object.fromEntries(Object.entries(works).map(([title, work]) => [`${title}, ${firmware}`, work])),
     activityOf({ job }, stop) {
-      // What the machine has already waits for its button without the phone.
+      // A job that the machine already has waits for its button without the phone.
       if (stop === 'leave' && job.current?.taskId) return undefined;
       return job.phase === 'idle' ? undefined : `it has a ${job.current!.kind} that is ${job.phase}`;
     },

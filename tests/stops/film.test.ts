@@ -16,10 +16,10 @@ const machine = machineOf(MODEL);
 const phase = () => machine.ways.phase!();
 beforeEach(() => startFastClock());
 
-/** As what a print may stay in the queue behind a stop. */
+/** The states in which a print may stay in the queue after each stop. */
 const leftBehind: Partial<Record<string, string[]>> = {
   pause: ['paused', 'wait_print'],
-  // A late start of the first one meets the second, which the app pauses.
+  // A late start of the first print hits the second one, which the app then pauses.
   'cancel the first': ['wait_print', 'paused'],
 };
 
@@ -29,7 +29,7 @@ const ofPrint: Stops = {
   cancel,
   async pause({ processManager }) {
     await processManager.pause().catch((error) => {
-      // What has not begun can't be paused, and must not begin either.
+      // A print that has not begun can't be paused, but must not begin either.
       if (!failureText(error).includes('nothing is printed')) throw error;
     });
   },
@@ -43,7 +43,7 @@ async function send(ext: FilmPrinterExt): Promise<void> {
 testStops<FilmPrinterExt>('film', {
   async connect(pass) {
     const ext = await startApp(MODEL, { pass });
-    // It asks every second.
+    // The loop would send a request every second.
     ext.taskController.stopTaskLoop();
     vi.spyOn(ext.taskController, 'initTaskLoop').mockReturnValue();
     const tellStatus = () => ext.updateDeviceInfo(runningFields(machine.ways.status!() as RunningStatus));
@@ -90,7 +90,7 @@ testStops<FilmPrinterExt>('film', {
       stops: {
         async 'cancel the first'(ext) {
           await cancel(ext);
-          // As within a second: from then on the app follows the next print.
+          // This happens within a second anyway: from then on the app follows the next print.
           await ext.taskController.updateTaskData();
         },
         pause: ofPrint.pause!,
@@ -109,7 +109,7 @@ testStops<FilmPrinterExt>('film', {
         async leave(ext) {
           const { isTransferring } = ext.processManager;
           ext.processManager.abandon();
-          // What was sent by then stays there, and waits for its start.
+          // A print that was sent by then stays there, and waits for its start.
           if (!isTransferring) await cancel(ext);
         },
       },

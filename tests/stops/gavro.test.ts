@@ -60,14 +60,14 @@ testStops<Gavro>('gavro', {
     vi.spyOn(ext.camera, 'runStitch').mockResolvedValue('all.jpg');
     const part = await joinExtension(ext as never, machine, pass);
     await bear(ext, LASER);
-    // What belongs to the connection is none of the work.
+    // Waits for the requests of the connection, which don't belong to the work.
     await sleep(1000);
     return {
       ext,
       machine,
       async close() {
         await partMachine(ext, machine, part);
-        // It forgets its modes and lights. The next job is made for a laser.
+        // Without power the machine forgets its modes and lights. The next job is made for a laser.
         machine.setSwitches({ power: false, module: LASER } as object);
         machine.setSwitches({ power: true });
       },
@@ -131,7 +131,7 @@ testStops<Gavro>('gavro', {
     if (aimingLaser) return 'its aiming laser is on';
     if (lights.near) return 'its near lamp is on';
     if (stop === 'pause' && job.phase === 'paused') return undefined;
-    // What the machine has already goes on without the phone.
+    // A job that the machine already has goes on without the phone.
     if (stop === 'leave' && job.current?.kind === 'processing') return undefined;
     return state === 'Idle' ? undefined : `it is at "${state}"`;
   },

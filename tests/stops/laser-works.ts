@@ -33,12 +33,12 @@ const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
 const MATERIAL = { power: 10, platformThickness: 17.2, thickness: 3 };
 const OFFSETS = { redX: 0.2, redY: 0.2, blueX: 0.2, blueY: 0.2 };
 
-/** How long a head takes to another height. */
+/** How long a head takes to move to another height, in ms. */
 export const HEAD_MOVE = 15_000;
-/** A head that nobody has stopped is still on its way behind it. */
+/** Ends before the head has arrived, so that one which is not stopped is still moving afterwards. */
 const onItsWay = (move: Promise<unknown>) => Promise.race([move, sleep(HEAD_MOVE / 1.5)]);
 
-/** What every laser with a camera does. */
+/** The works of every laser with a camera. */
 export const laserWorks: LaserWorks = {
   'a frame': { begin: (ext) => ext.startWalkBorder(FRAME), stops: frameStops },
   'another frame': {
@@ -103,7 +103,7 @@ export const calibrationWorks: LaserWorks = {
   },
 };
 
-/** Behind the marks of an alignment. Only some lasers trace one with their blue light. */
+/** The works that follow the marks of an alignment. Only some lasers trace one with their blue light. */
 export const markWorks: LaserWorks = {
   'the storing of offsets': { begin: (ext) => ext.calibSetOffset(OFFSETS), stops: alignmentStops },
   'the zero of the height': { begin: (ext) => ext.zCalibration(), stops: alignmentStops },

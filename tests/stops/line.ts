@@ -2,18 +2,18 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { Passage } from '@/sim/machines/join-extension';
 import type { Machine } from '@/sim/machines/machine';
 
-/** Something that a user has a machine do, and all ways in which he can end it. */
+/** Something that a user makes a machine do, and all ways in which he can end it. */
 export interface Work<E> {
-  /** What comes ahead of it, such as a job that waits for its start. */
+  /** What has to come before it, such as a job that waits for its start. */
   prepare?(ext: E, machine: Machine): Promise<unknown>;
   begin(ext: E): Promise<unknown>;
-  /** Each fails where the user is told that it failed. */
+  /** A stop fails if the user is told that it failed. */
   stops: Readonly<Record<string, (ext: E) => unknown>>;
   /** Requests that may follow a stop, such as the way home. */
   afterwards?: readonly string[];
-  /** Those of its own requests that a slow machine may carry out behind a stop: they only put it in order. */
+  /** Requests of the work that a slow machine may still carry out after a stop, as they only leave it tidy. */
   tidying?: readonly string[];
-  /** Of one that repeats itself for minutes only each so-manieth request is tried. */
+  /** For a work that repeats itself for minutes: only every so many requests a stop is tried. */
   every?: number;
 }
 
@@ -26,9 +26,9 @@ export interface Bench<E> {
 }
 
 export interface Line<E extends DeviceExtBase = DeviceExtBase> {
-  /** All requests of the phone go by `pass`. */
+  /** All requests of the phone pass through `pass`. */
   connect(pass: Passage): Promise<Bench<E>>;
   works: Readonly<Record<string, Work<E>>>;
-  /** What the machine still does behind the stop of that name, or nothing. */
+  /** What the machine still does after the stop of that name; undefined if nothing. */
   activityOf(machine: Machine, stop: string): string | undefined;
 }

@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 
-/** The phone's connection ends for good, and the machine comes to rest. `part` takes both apart. */
+/** Ends the phone's connection for good, and brings the machine to rest. `part` disconnects the two. */
 export async function partMachine(
   ext: DeviceExtBase,
   machine: SimulatedMachine,

@@ -38,7 +38,7 @@ const upload =
   (ext: Lr310Ext) =>
     ext.processingJob.uploadJob({ gcodePath, taskId: 'T1', autoStart });
 
-/** Its head can't be stopped by an app. */
+/** The works of a Sablo. An app can't stop its head. */
 const works: Readonly<Record<string, Work<Lr310Ext>>> = {
   'a frame': {
     begin: (ext) => ext.processingJob.startWalkBorder({ gcode: FRAME }),
@@ -85,14 +85,14 @@ describe.each(laserLines.slice(0, 2))('$name', ({ sn, Ext }) => {
     async connect(pass) {
       const { ext } = createSabloOnPhone(Ext as typeof Lr310Ext);
       const part = await joinExtension(ext, machine, pass);
-      // What belongs to the connection is none of the work.
+      // Waits for the requests of the connection, which don't belong to the work.
       await sleep(1000);
       return {
         ext,
         machine,
         async close() {
           await partMachine(ext, machine, part);
-          // Nothing else stops its head, whose end the next phone would hear of.
+          // Only this button stops the head. Otherwise the next phone would get the report of its end.
           for (const focusButton of [true, false]) machine.setSwitches({ focusButton } as object);
         },
       };

@@ -15,7 +15,7 @@ import { HEAD_MOVE, type Laser, type LaserWorks } from './laser-works';
 import { partMachine } from './part-machine';
 import { testStops } from './test-stops';
 
-/** The most that the blue laser has while it stands still. */
+/** The highest power of the blue laser while it stands still. */
 const POINTER = 10;
 
 function activityOf({ configs, mode, ways }: SimulatedMachine, stop: string): string | undefined {
@@ -29,7 +29,7 @@ function activityOf({ configs, mode, ways }: SimulatedMachine, stop: string): st
   return configs.flameAlarm ? undefined : 'its flame alarm is off';
 }
 
-/** As short as an archive can be. */
+/** Packs a program into the shortest possible archive. */
 function packProgram(program: string): Uint8Array<ArrayBuffer> {
   const archive = Buffer.alloc(1024);
   archive.write('motion.gcode', 0);
@@ -46,7 +46,7 @@ function createLaser(Ext: unknown, pass: Passage): Laser {
       onProgress?.(100);
       return (await fetch(url, { method: 'POST', body: content ?? job })).json();
     });
-    // Of a machine that takes it up later, too.
+    // Also the answer of a machine that begins the job later.
     return { code: 0, ...(answer as object) };
   };
   const { ext } = createLaserOnPhone(Ext as typeof SabloMaxDevice, undefined, post);
@@ -69,7 +69,7 @@ function createLaser(Ext: unknown, pass: Passage): Laser {
   return ext as Laser;
 }
 
-/** Each of the models does all of the works. */
+/** Tests all works on each of the models. */
 export async function testLasers(name: string, models: readonly string[], works: LaserWorks): Promise<void> {
   const machines = await startTestMachines({ job: 600_000, frame: 600_000, done: 20, headMove: HEAD_MOVE });
   useFakePage({ isNative: true });
@@ -86,7 +86,7 @@ export async function testLasers(name: string, models: readonly string[], works:
       async connect(pass) {
         const ext = createLaser(Ext, pass);
         const part = await joinLaser(ext, machine, pass);
-        // What belongs to the connection is none of the work.
+        // Waits for the requests of the connection, which don't belong to the work.
         await sleep(1000);
         return {
           ext,

@@ -4,10 +4,12 @@ import type { Line } from './line';
 import { fates, tryStop } from './try-stop';
 
 const { STOPS, STOP_WORKS = '', STOP_ANEW } = process.env;
-/** Behind these the machine still has its job, and takes no other. */
+/** After these stops the machine still has its job, and accepts no other. */
 const keepsJob: readonly string[] = ['pause', 'leave'];
 
-/** For the lines that `npm run stops` names every stop of every work, at each of its requests; else a few. */
+/**
+ * Tests every stop of every work at each of its requests, for the lines that `npm run stops` names. Otherwise only a few.
+ */
 export function testStops<E extends DeviceExtBase>(name: string, line: Line<E>): void {
   const isWanted = STOPS?.split('|').includes(name);
   const works = Object.entries(line.works)

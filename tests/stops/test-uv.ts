@@ -14,14 +14,14 @@ export type UvWork = Work<Ext>;
 export type UvStops = UvWork['stops'];
 
 const pattern = zipSync({});
-/** What the printer does with its heads behind its answer to each of these. */
+/** What the printer does with its heads after it has answered each of these orders. */
 const headOrders: Record<string, (data: { target_temp1?: number }) => string | undefined> = {
   'thermal/start': ({ target_temp1 = 0 }) => (target_temp1 > HEAT_STOP_TARGET ? 'warms' : undefined),
   'print-head/cooling/start': () => 'cools',
   'print-head/cooling/stop': () => undefined,
 };
 
-/** On the machine's clock. */
+/** Waits for a condition, on the machine's clock. */
 export async function until(isSo: () => boolean): Promise<void> {
   for (let left = 100; !isSo(); left--) {
     if (!left) throw new Error(`never: ${isSo}`);
@@ -29,7 +29,7 @@ export async function until(isSo: () => boolean): Promise<void> {
   }
 }
 
-/** Some stops tell their failure by their answer. */
+/** Fails if the answer reports a failure, as that of some stops does. */
 export async function assertDone(
   answer: Promise<{ success?: boolean; ok?: boolean; reason?: string }>,
 ): Promise<void> {
@@ -38,16 +38,16 @@ export async function assertDone(
 }
 
 export const leave = (ext: Ext) => ext.endFrameAndRuns();
-/** What ends all that moves. */
+/** The stops for everything that moves. */
 export const head: UvStops = { 'stop the head': (ext) => assertDone(ext.deviceCtrlStopMove()), leave };
 
-/** What is only begun, and goes on by itself. */
+/** For runs whose start is answered at once: waits until they have ended. */
 export const toItsEnd = (start: (ext: Ext) => Promise<StartAck>) => async (ext: Ext) => {
   await start(ext);
   while (ext.runs.isUnderWay()) await sleep(200);
 };
 
-/** Tests the stops of some works of the UV printer, which stands ready for all of them. */
+/** Tests the stops of some works of the UV printer, which is prepared for all of them. */
 export async function testUvStops(
   name: string,
   describe: (printer: Awaited<ReturnType<typeof startTestPrinter>>) => Record<string, UvWork>,
@@ -91,7 +91,7 @@ export async function testUvStops(
           await emptyQueue();
           await calls['POST /project/calibration/cancel']!(machine, {} as never);
           await calls['POST /project/device/print-head/cooling/stop']!(machine, { data: {} } as never);
-          // For the next user they are warm enough again.
+          // The next connection sets the heads' temperature again, which only has an effect if it changes.
           turn({ headTemp: 0 });
           await until(() => machine.ways.phase!() === 'idle');
         },

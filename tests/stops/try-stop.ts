@@ -6,10 +6,11 @@ import type { Machine } from '@/sim/machines/machine';
 import type { Bench, Line, Work } from './line';
 
 /**
- * What becomes of the request at which the user stops the work. At "the machine is at it" he does so a moment behind its
- * answer, and at "the phone is at it" while the phone's kits or files are at work, which hear of no stop.
- * At "stopped late" the machine answers that stop at once, and obeys it seconds later. At "the machine rests" it is between two
- * steps, and knows of nothing to stop. At "stop lost" it has long been at it, and never hears the first stop.
+ * What happens to the request at which the user stops the work.
+ * At "the machine is at it" he stops a moment after its answer, and at "the phone is at it" while the phone's kits or files
+ * are working, which can't be stopped. At "stopped late" the machine confirms the stop at once, and obeys it seconds later.
+ * At "the machine rests" it is between two steps, and knows of nothing to stop. At "stop lost" it has long been working, and
+ * never gets the first stop.
  */
 export const fates = [
   'answered late',
@@ -23,37 +24,40 @@ export const fates = [
   'stop lost',
 ] as const;
 export type Fate = (typeof fates)[number];
-/** Whether the machine has left off may stay open then, and is told so. */
+/** In these cases the app may not know whether the machine has stopped, and tells the user so. */
 const MAY_FAIL: readonly Fate[] = ['answer lost', 'stopped late', 'the machine rests', 'stop lost'];
 
-/** On the machine's clock. No request is held longer: its stop may wait for it. */
+/** How long a request is held back, on the machine's clock. Not longer, as its stop may wait for it. */
 const HELD_MS = 3000;
-/** A slow machine answers an order or a stop at once, and takes it up so much later. */
+/** A slow machine answers an order or a stop at once, and carries it out so much later. */
 const LATE_MS = 4500;
-/** From the answer until the user stops what the machine is at. */
+/** From the answer to the order until the user stops the machine. */
 const MOMENT_MS = 1000;
-/** By then an order counts as begun: it is no longer stopped for being late. */
+/** After this time an order counts as begun: it is no longer stopped for being late. */
 const LONG_MS = 20_000;
-/** A request fails that has no answer by then. */
+/** After this time a request without an answer fails. */
 const ANSWER_MS = 5000;
-/** So long a kit is at it behind the stop. */
+/** How long a kit goes on working after the stop. */
 const KIT_MS = 2000;
-/** Whoever has not ended by then never will. */
+/** A work or a stop that has not ended by then never will. */
 const PATIENCE_MS = 600_000;
-/** Nothing was sent for so long: nothing follows. What a slow machine has begun is over by then. */
+/** After this time without a request, none follows. What a slow machine has begun is over by then. */
 const QUIET_MS = 4000;
 const SOON_MS = 1500;
 
-/** Its entry doesn't say that it has the machine act. */
+/** This request makes the machine act, though its entry in the table doesn't say so. */
 const COOLING = 'startHeadCooling';
 
-/** What a request behind the user's stop is called or says if it ends something. Heads cool down by an order to heat less. */
+/**
+ * Recognises requests after the user's stop that end something, by their names and data. Heads cool down by an order to heat
+ * less.
+ */
 const STOPS = /stop(?!First)|cancel|close|startHeating|"value":0\b/i;
 
 type Calls = Record<string, unknown>;
 type Take = (name: string, call: () => unknown) => unknown;
 
-/** All calls to the phone's kits and files go by `take`, until the result is called. */
+/** Passes all calls to the phone's kits and files through `take`, until the result is called. */
 function watchPhone({ fileHelper, zqm }: DeviceExtBase, take: Take): () => void {
   const { QoApi } = globalThis as { QoApi?: { kwsProcessingService?: unknown } };
   const leave = [fileHelper, zqm, QoApi?.kwsProcessingService].map((kit) => {
@@ -78,18 +82,21 @@ export interface Try {
 }
 
 export interface Outcome {
-  /** The request or call at which the user has stopped it. Nothing when the work has fewer. */
+  /** The request or call at which the user has stopped the work. Undefined when the work has fewer. */
   request?: string;
   faults: string[];
 }
 
-/** What `npm run stops` makes of the machine, in ms, and whether the user begins the work anew right behind his stop. */
+/**
+ * The options of `npm run stops`: the machine's times in ms, and whether the user begins the work again right after his
+ * stop.
+ */
 const { STOP_ANSWERS, STOP_JOBS, STOP_ANEW } = process.env;
-/** Longer than any stop is repeated for. */
+/** No stop is repeated for longer than this. */
 const REPEATED_MS = 20_000;
 /** The machine may still have the old work then, and refuse the next one for a while. */
 const MAY_BE_BUSY: readonly Fate[] = [...MAY_FAIL, 'begun late'];
-/** So often a user tries to begin that. */
+/** How often the user tries to begin the next work. */
 const TAPS = 4;
 
 function setPace(machine: Machine): void {
@@ -111,7 +118,7 @@ async function seeActivity<E extends DeviceExtBase>(
   return activity;
 }
 
-/** What is wrong with a work that is begun behind the stop: nothing of that may end it. */
+/** Begins the work again after the stop, and answers what is wrong: nothing that belongs to the stop may end it. */
 async function tryAnew<E extends DeviceExtBase>(
   line: Line<E>,
   work: Work<E>,
@@ -134,19 +141,19 @@ async function tryAnew<E extends DeviceExtBase>(
   }
   if (told !== 'done') return [`anew it ${told ? `fails: ${told}` : 'has no end'}`];
   stopsSent.length = 0;
-  // A frame may only wait until then.
+  // Before that, a frame may still be waiting.
   await sleep(SOON_MS);
   const before = await seeActivity(line, machine);
   await sleep(REPEATED_MS);
   const after = await seeActivity(line, machine);
-  // Else it has ended by itself.
+  // Without a stop that was sent, the work has ended by itself.
   const isEnded = (before !== after || !after) && stopsSent.length > 0;
   return isEnded ? [`anew: first ${before}, then ${after}, by ${stopsSent.join(', ')}`] : [];
 }
 
 const within = <T>(answer: Promise<T>, ms: number) => Promise.race([answer, sleep(ms)]);
 
-/** Has the user stop a work at one of its requests, and tells what the machine does behind the stop. */
+/** Lets the user stop a work at one of its requests, and answers what the machine still does after the stop. */
 export async function tryStop<E extends DeviceExtBase>(
   line: Line<E>,
   work: Work<E>,
@@ -233,7 +240,7 @@ export async function tryStop<E extends DeviceExtBase>(
   const ended = work.begin(bench.ext).then(() => 'done', failureText);
   try {
     const end = await within(ended, PATIENCE_MS);
-    // What fails by itself, maybe by what the stop before has left, has fewer requests than it should.
+    // A work that fails by itself, perhaps because of the stop before, has fewer requests than it should.
     if (!stopped) return { faults: end && end !== 'done' ? [`the work fails: ${end}`] : [] };
     const told = await within(stopped, PATIENCE_MS);
     if (STOP_ANEW) return { request, faults: await tryAnew(line, work, bench, { fate, stopsSent }) };
@@ -241,11 +248,11 @@ export async function tryStop<E extends DeviceExtBase>(
     while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
     const isTidying = isBegunLate && request && work.tidying?.includes(request);
     const activity = isTidying ? undefined : line.activityOf(bench.machine, stop);
-    // There is nothing to pause yet. What begins later is held all the same.
+    // There is nothing to pause yet. A job that begins later has to be paused anyway.
     const isTooEarly = isBegunLate && stop === 'pause';
     const faults = [
       ...(told === undefined ? ['the stop has no end'] : []),
-      // Whether the machine has begun what it did not answer, or has left off in time, may stay open, and is told so.
+      // The app may not know whether the machine has begun what it did not answer, or has stopped in time, and then says so.
       ...(told && told !== 'done' && !isTooEarly && !MAY_FAIL.includes(fate)
         ? [`the stop fails: ${told}`]
         : []),

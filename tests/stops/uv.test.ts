@@ -47,7 +47,7 @@ await testUvStops('uv', ({ turn }) => ({
   'the first pattern': {
     begin: toItsEnd(({ inkGuide }) => inkGuide.startNeedleBreak()),
     stops: guide,
-    // Its heads would dry up.
+    // Without this, the heads would dry up.
     tidying: ['inkStackHeadCover'],
   },
   'a way aside': { begin: ({ inkGuide }) => inkGuide.parkPrintHead(), stops: guide },

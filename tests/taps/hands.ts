@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 
-/** Something to tap: what is written on it, and which of those that say so. */
+/** Something to tap: its text, and which of the controls with this text it is. */
 export interface Target {
   name: string;
   nth: number;
@@ -46,7 +46,7 @@ function findTargets(wanted?: Target): { targets: Target[]; at?: { x: number; y:
 export const targetsOf = async (page: Page): Promise<Target[]> =>
   (await page.evaluate(findTargets, undefined)).targets;
 
-/** Taps it where it stands now, as a finger does. Tells whether it was there. */
+/** Taps the target where it is now, as a finger does. Answers whether it was there. */
 export async function tap(page: Page, target: Target): Promise<boolean> {
   const { at } = await page.evaluate(findTargets, target);
   if (at) await page.mouse.click(at.x, at.y);

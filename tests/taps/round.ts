@@ -5,26 +5,26 @@ import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { passPageTime } from '../harness/page-clock';
 import { type Target, tap, targetsOf } from './hands';
 
-/** By the page's clock. */
+/** The pauses between taps, in ms of the page's clock. */
 const PAUSES = [0, 50, 200, 1000];
-/** So long what was on its way when the user left may still arrive, with what ends his work. */
+/** How long the machine may still get what was sent when the user left, and what ends his work. */
 const GRACE_MS = 4000;
-/** In which nothing new may reach the machine. */
+/** After that, for so long, no new order may reach the machine. */
 const WATCHED_MS = 16_000;
 
 const EXIT = /cancel|close|back|stop|end|quit|exit|later|取消|停止|结束|返回|关闭|退出|overlay/i;
-/** They take away what the next round needs. */
+/** These buttons would remove what the next round needs. */
 const BARRED = /remove device|delete|sign out|log out|解绑|移除|退出登录|断开|删除/i;
 
 export interface Scene {
   page: Page;
   machine: SimulatedMachine;
-  /** The address of the page, behind "#". */
+  /** The address of the page, after "#". */
   path: string;
   roll(count: number): number;
   /** How often each target was tapped. */
   taps: Map<string, number>;
-  /** What is tapped first each time. */
+  /** The buttons that are tapped first in each round. */
   start: readonly string[];
   errors: string[];
 }
@@ -45,7 +45,7 @@ const goHome = async (page: Page) => {
 const inWords = ({ method, path, params, data }: MachineRequest) =>
   `${method} ${path} ${JSON.stringify({ ...params, ...data })}`.slice(0, 200);
 
-/** What the page must never show. */
+/** A text that the page must never show, such as "undefined". */
 const oddTextOf = (page: Page) =>
   page.evaluate(() => {
     const [odd] =
@@ -63,7 +63,7 @@ const sheetsOn = (page: Page) =>
       .map((sheet) => sheet.textContent.trim().replace(/\s+/g, ' ').slice(0, 80)),
   );
 
-/** What the machine is still at, and which of its settings have changed. */
+/** What the machine is still doing, and which of its settings have changed. */
 function unrestOf(machine: SimulatedMachine, before: Readonly<Record<string, unknown>>): string[] {
   const { job, mode, isInMode, configs } = machine;
   const phase = machine.ways.phase?.();
@@ -79,7 +79,10 @@ function unrestOf(machine: SimulatedMachine, before: Readonly<Record<string, unk
   ].filter((line) => typeof line === 'string');
 }
 
-/** Somebody taps about on a page, leaves it in the middle, and goes home. Tells what he did, and what is odd. */
+/**
+ * Taps around on a page like a user, leaves it in the middle of something, and returns home. Answers the steps and what was
+ * wrong.
+ */
 export async function tryRound(scene: Scene): Promise<{ steps: string[]; odd: string[] }> {
   const { page, machine, path, roll, taps, start, errors } = scene;
   const steps: string[] = [];
@@ -90,7 +93,7 @@ export async function tryRound(scene: Scene): Promise<{ steps: string[]; odd: st
   const before = structuredClone(machine.configs);
   const tapOne = async (targets: readonly Target[], all: readonly Target[]) => {
     if (targets.length === 0) return;
-    // What was tried least where the user is now: so he gets to the end of everything.
+    // Prefers what was tapped least on this screen, so that everything is tried in the end.
     const place = all.map(({ name }) => name).join();
     const keyOf = ({ name, nth }: Target) => `${place}: ${name} ${nth}`;
     const countOf = (target: Target) => taps.get(keyOf(target)) ?? 0;

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import type { Witness } from './witness';
 
-/** Another phone, and whoever stands at the machine. */
+/** Another phone, and a person at the machine. */
 export class Bystanders {
   constructor(
     private readonly machine: SimulatedMachine,
@@ -41,7 +41,7 @@ export class Bystanders {
     const { machine } = this;
     const { job, firmware } = machine;
     if (job.isBusy || this.isAway) return;
-    // Each walk begins with the same one.
+    // Each walk begins with the same firmware.
     machine.setSwitches({ newFirmware: true, keepsOldFirmware: true });
     await mkdir(dirname(firmware.packagePath), { recursive: true });
     await writeFile(firmware.packagePath, firmware.offers[0]!.content);

@@ -2,14 +2,14 @@ import type { Machine } from '@/sim/machines/machine';
 import type { MachineRequest } from '@/sim/machines/request';
 import type { Tap, Witness } from './witness';
 
-/** What sends the head elsewhere, in the words of all machines. */
+/** Requests that move the head, on any machine. */
 const MOVE = /absolute-move|control\/home|"action":"(goTo|go_to|relative_motion|auto_start)"/;
-/** So long after its end a tap may still be what an order is for. */
+/** How long after the end of a tap an order may still belong to it. */
 const NEWS_MS = 1000;
-/** Nobody expects an order any more that he gave so long ago. */
+/** After this time, a user no longer expects his order to be carried out. */
 const OLD_MS = 90_000;
 
-/** The head goes where somebody has just sent it, and nowhere else. */
+/** Checks that the head moves only where somebody has just sent it. */
 export class HeadWatch {
   constructor(
     private readonly machine: Machine,
@@ -32,7 +32,7 @@ export class HeadWatch {
     const isOpen = ({ end, ended, isLost }: Tap) => (!end && !isLost) || witness.time - ended < NEWS_MS;
     const open = sends.filter(isOpen);
     const stop = taps.findLast(({ name, end }) => name === 'stop head' && end === 'done');
-    // It ends neither jobs nor frames, which also send the head.
+    // This stop ends neither jobs nor frames, which also move the head.
     const isMeant = ({ name, at }: Tap) => at > stop!.at || /^(upload|frame)/.test(name);
     if (stop && !open.some(isMeant)) witness.fault('the head moves behind a stop that was told as done');
     else if (open.length === 0) witness.fault('the head moves, and nobody has sent it');

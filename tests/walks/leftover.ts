@@ -4,13 +4,13 @@ import type { Machine } from '@/sim/machines/machine';
 
 const activities = ['move', 'make', 'care', 'feed', 'update', 'reset'] as const;
 
-/** The offsets of the lights are told by other words once they have been written. */
+/** The offsets of the lights have another form once they were written. */
 const plain = (setting: unknown) =>
   typeof setting === 'string' ? setting.replace(/^M531(.*)[RB]$/, '$1') : setting;
 
 /**
- * Nothing once the app lets its user do anything, and the machine has back what was borrowed of it. `before` are its
- * settings from before the first order.
+ * What the app still blocks, or has not yet restored on the machine. Empty once everything is in order. `before` are the
+ * machine's settings from before the first order.
  */
 export function leftoverOf(
   { turns, runs }: Pick<DeviceExtBase, 'turns' | 'runs'>,

@@ -16,7 +16,7 @@ const turn = (switches: object, weight: number): StepRow<LinkedScene> => ({
   run: (scene) => scene.turn(switches),
 });
 
-/** The machine hears and answers at once. */
+/** The machine gets and answers everything at once. */
 export const prompt = { silent: false, answerDelay: 0, answerTravel: 0, orderDelay: 0, haltDelay: 0 };
 
 /** What happens to the phone and between it and any machine. */
@@ -30,7 +30,7 @@ export const linkSteps = {
   'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
   'late orders': turn({ orderDelay: 1300 }, 2),
   'late halts': turn({ haltDelay: 1300 }, 2),
-  // What they tell may have changed by then.
+  // What these answers say may have changed by the time they arrive.
   'late answers': turn({ answerDelay: 300, answerTravel: 400 }, 2),
   'late reports': {
     weight: 2,

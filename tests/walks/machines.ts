@@ -6,7 +6,7 @@ import { type LaserLine, laserLines } from '@/sim/machines/laser-lines';
 import { machinesUnderTest } from '../moments/machines';
 import type { NativeCalls } from '../moments/native-calls';
 
-/** What its user has it do beside its jobs. */
+/** What the user can do with the machine besides jobs. */
 export const deedNames = ['move', 'measure', 'home', 'stop head', 'photo', 'marks', 'end marks'] as const;
 export type Deed = (typeof deedNames)[number];
 export type Deeds = Readonly<Partial<Record<Deed, (ext: never) => unknown>>>;
@@ -14,9 +14,9 @@ export type Deeds = Readonly<Partial<Record<Deed, (ext: never) => unknown>>>;
 export interface WalkedMachine extends LaserLine {
   calls: NativeCalls;
   deeds: Deeds;
-  /** As what it tells of a frame, where it has no word for one. */
+  /** The stage that the machine reports for a frame, if it has none for frames. */
   frameStage?: string;
-  /** It answers a program before it takes it up. */
+  /** The machine confirms a program before it begins it. */
   takesUpLate?: boolean;
 }
 

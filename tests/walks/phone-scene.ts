@@ -5,13 +5,13 @@ import { leaveLan, linkApp } from '@/sim/machines/join-extension';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import type { Story } from './story';
 
-/** So long the truth may take to show once all links are good, and the app to make up for what was lost. */
+/** How long the true state may take to show once all links are good, and the app to repeat what was lost. */
 export const SETTLING_MS = 12_000;
-/** So long an order without an answer may still be taken up, and no cancel is sure. */
+/** How long an order without an answer may still be carried out. Until then, no cancel is certain. */
 export const LATE_MS = 35_000;
-/** So long the screen may be behind the machine, however the link is. */
+/** How long the screen may lag behind the machine, whatever the link is like. */
 const STALE_MS = 20_000;
-/** No phone is back before the machine has taken up what was on its way. */
+/** A phone is not back before this time, so that the machine has handled everything that was sent. */
 export const BACK_MS = 2500;
 const LOOK_MS = 250;
 /** After so long a sleep the link is dead. */
@@ -25,14 +25,14 @@ export const endOf = (running: Promise<unknown>) =>
 
 export type LinkedExt = Parameters<typeof linkApp>[0] & Pick<ProcessingExt, 'job'>;
 
-/** A phone with the app, which comes and goes, and its link to a machine, which does, too. */
+/** A phone whose app is closed and opened, and whose link to the machine is lost and found. */
 export abstract class PhoneScene<E extends LinkedExt> {
   abstract readonly witness: Story & { appClosed(): void };
   protected app?: { ext: E; link: ReturnType<typeof linkApp> };
   protected finding?: Promise<void>;
   private isLinked = false;
   private isOver = false;
-  /** So much later than its answers come what the machine reports by itself. */
+  /** How much later than its answers the machine's own reports arrive, in ms. */
   reportDelay = 0;
   /** The link is lost with the next report. */
   losesNews = false;
@@ -41,7 +41,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
     void this.watchScreen();
   }
 
-  /** At a new start of the app. */
+  /** Called at each start of the app. */
   protected abstract createExt(): E;
 
   async openApp(): Promise<void> {
@@ -61,7 +61,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
         this.witness.tell('the link is lost with a report');
         return this.loseLink();
       }
-      // None overtakes the one before.
+      // No report may overtake the one before.
       last = Math.max(last, Date.now() + this.reportDelay);
       const delay = last - Date.now();
       if (delay <= 0) return take(report);
@@ -74,7 +74,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
     this.witness.appClosed();
     this.app = undefined;
     this.isLinked = false;
-    // What it was at never ends.
+    // A search by the closed app never ends.
     this.finding = undefined;
   }
 
@@ -88,7 +88,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
     const { app } = this;
     if (!app || this.isLinked) return;
     this.isLinked = true;
-    // A silent machine lets nobody in; the host tries again.
+    // A silent machine refuses the connection; the host tries again.
     this.finding = app.link.findLink().catch(() => {
       if (app === this.app) this.loseLink();
     });
@@ -106,7 +106,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
     await this.findLink();
   }
 
-  /** What the phone shows and the machine is not; nothing when both are the same. */
+  /** What the phone shows although it is not true. Empty when the screen is right. */
   protected abstract get untruth(): string;
 
   private get isHeard(): boolean {
@@ -114,7 +114,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
     return isConnected && !isSilent;
   }
 
-  /** Whatever the links are like: what stands on the screen as the machine's present state has to be that. */
+  /** Checks all the time that a state which the screen shows as the present one is true, whatever the links are like. */
   private async watchScreen(): Promise<void> {
     for (let wrongFor = 0; !this.isOver; await sleep(LOOK_MS)) {
       const isWrong = this.app !== undefined && this.isLinked && this.isHeard && this.untruth !== '';

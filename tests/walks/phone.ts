@@ -13,7 +13,7 @@ interface NativeUpload {
   onCancel?(cancel: () => void): void;
 }
 
-/** What a phone does for the app and keeps beyond its end. */
+/** The phone's functions for the app, and what it keeps when the app is closed. */
 export async function startWalkPhone() {
   const { files, fs, close } = await startTestPlatform();
   const storage = createFakeStorage();

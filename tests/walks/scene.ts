@@ -29,11 +29,11 @@ const goodLink: Partial<MachineSwitches> = {
   keyInserted: true,
   lidOpen: false,
 };
-/** As long the host waits for what a machine has to end that is left. */
+/** How long the host waits for a machine to end its work when the user leaves it. */
 const LEAVING_MS = 5000;
 type WalkedExt = ProcessingExt & { deviceCmdParsing(message: unknown): void };
 
-/** A phone with the app, a machine, whoever stands there, and another phone. */
+/** A phone with the app, a machine, a person at the machine, and another phone. */
 export class Scene extends PhoneScene<WalkedExt> {
   readonly witness: Witness;
   readonly bystanders: Bystanders;
@@ -47,7 +47,7 @@ export class Scene extends PhoneScene<WalkedExt> {
 
   /** A second machine of the model, once the user has turned to it. */
   private twin?: { ext: WalkedExt; link: ReturnType<typeof linkApp> };
-  /** Whoever ends an upload means that one. */
+  /** The last upload was for the second machine, so cancelling an upload ends that one. */
   private isTwinSent = false;
   /** The user writes no program for one machine before the other one has taken its own. */
   private writing: Promise<unknown> = Promise.resolve();
@@ -76,7 +76,7 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   protected createExt(): WalkedExt {
-    // What the page before was sending went with it.
+    // A closed page no longer sends its job.
     forgetSentJobs();
     const tasks = new TaskManager();
     const { createTask } = tasks;
@@ -105,7 +105,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     super.closeApp();
   }
 
-  /** Turns to the other machine, gives it a job, and comes back. */
+  /** Switches to the second machine, gives it a job, and comes back. */
   async giveTwinJob(): Promise<void> {
     const { app, line, others } = this;
     if (!app) return;
@@ -151,7 +151,9 @@ export class Scene extends PhoneScene<WalkedExt> {
     return this.witness.byHand(act);
   }
 
-  /** As the host does it when its user turns to another machine: who is back in time keeps the connection. */
+  /**
+   * Leaves the machine like the host when the user switches to another one. If he is back in time, the connection is kept.
+   */
   async leaveMachine(): Promise<void> {
     const { app } = this;
     if (!app) return;
@@ -166,7 +168,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { app } = this;
     this.isLeaving = this.isSignedOut = false;
     await super.findLink();
-    // Only browsers tell how far a download is.
+    // Only browsers report the progress of a download.
     app?.ext.overrideApis({
       captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
     });
@@ -183,16 +185,16 @@ export class Scene extends PhoneScene<WalkedExt> {
     this.isSignedOut = true;
     this.witness.userGone();
     await BaseProcessManager.getTaskStore().forgetUser();
-    // Nobody else is signed in at once.
+    // The next user takes a moment to sign in.
     await sleep(1000);
   }
 
-  /** Answers how the app says that it has ended. */
+  /** Taps a button, and answers how the app says that this has ended. */
   async tap(name: TapName): Promise<string> {
     if (!this.app) await this.openApp();
     const { app } = this;
     if (!app) return 'closed';
-    // No screen offers the start of nothing.
+    // No screen offers something that is not possible now.
     const isNothing =
       (name === 'start' && endStages.includes(this.shown.stage)) ||
       (name === 'upload by page' && !app.ext.uploadGCode) ||
@@ -212,14 +214,14 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { witness } = this;
     if (app !== this.app) return 'closed';
     const tap = witness.tap(name, program);
-    // What the app has heard to wait for its button ends with the other machine's.
+    // If this machine's job is known to wait for its button, the cancel is for that one, too.
     const isForTwin = name === 'cancel upload' && this.isTwinSent && !app.ext.job!.isWaiting;
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, isForTwin ? `${end}, for the twin` : end);
     return end;
   }
 
-  /** The page of a job that has ended offers to make it once more. */
+  /** Repeats a job, as its page offers it after its end. */
   private async giveAgain(app: NonNullable<Scene['app']>): Promise<string> {
     const isOver = () => app !== this.app || endStages.includes(this.shown.stage);
     const program = this.witness.programOf(app.ext.processing.taskId);
@@ -228,17 +230,17 @@ export class Scene extends PhoneScene<WalkedExt> {
       : 'not offered';
   }
 
-  /** Answers its number. */
+  /** Writes the next program, and answers its number. */
   private async writeProgram(): Promise<number> {
     const number = ++this.jobs;
-    // Whoever makes a new job has left the page of the one before.
+    // A user who makes a new job has left the page of the one before.
     this.app?.ext.processing.setIsRepeatProcess(false);
     const program = `G90\n# job ${number}\nG0X60Y50\nG1X80Y50S400F600\n`;
     await this.others.phone.files.write('task/gcode.txt', program);
     return number;
   }
 
-  /** As the native screens do it, where they have calls for it. */
+  /** Gives the order like the native screens, if they have calls for it. */
   private async order(name: TapName, { job, frame, processing }: ProcessingExt): Promise<unknown> {
     const { calls } = this.line;
     const { [name as Deed]: deed } = this.line.deeds;
@@ -267,7 +269,7 @@ export class Scene extends PhoneScene<WalkedExt> {
   protected get untruth(): string {
     const { stage, isLocalTask } = this.shown;
     const { phase, current } = this.machine.job;
-    // Not every machine tells of a frame that its lid or button holds.
+    // Not every machine reports that its lid or button has paused a frame.
     const asFrame = current?.kind === 'frame' ? [...stagesOf.running, this.line.frameStage] : [];
     const isTrue = [...stagesOf[phase], ...asFrame].includes(stage);
     const isOthers = isLocalTask && phase === 'running' && this.witness.isOthers(current);
@@ -275,7 +277,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     return `shows ${JSON.stringify({ stage, isLocalTask })} while the machine is ${phase} ${current?.kind ?? ''}`;
   }
 
-  /** All links are good again: now everything has to come right. */
+  /** Makes all links good again: now everything has to come right. */
   async settle(): Promise<void> {
     const { machine, witness } = this;
     await this.until(() => !machine.firmware.isBurning);
@@ -293,14 +295,14 @@ export class Scene extends PhoneScene<WalkedExt> {
     witness.checkEnds();
     this.byHand(() => machine.job.stop());
     if (witness.hasMarks) await this.tap('end marks');
-    // One that is found idle may only rest between two steps, and gets nothing else to do meanwhile.
+    // A machine that seems idle may only rest between two steps, and gets no other order meanwhile.
     await sleep(LONGEST_REST_MS - SETTLING_MS + 1000);
     const leftover = () => leftoverOf(this.app!.ext, machine, this.before);
     await this.until(() => leftover() === '');
     if (leftover()) witness.fault(leftover());
     const expectTap = async (name: TapName, phase: string) => {
       let end = await this.tap(name);
-      // So its user is told behind a focus that was broken off.
+      // The user gets this answer after a focus that was broken off.
       if (end.includes('headHeight') && witness.hasFocused) {
         await expectTap('move', 'idle');
         end = await this.tap(name);

@@ -9,7 +9,7 @@ export async function callNative([url, payload = {}]: NativeCall): Promise<void>
     throw { code: data.failKey ?? data.code, message: data.message };
 }
 
-/** As the app's own page does it. */
+/** Uploads a job like the app's own page. */
 export async function uploadByPage(processing: ProcessingExt['processing']): Promise<void> {
   const ignore = () => undefined;
   let result = '';

@@ -3,7 +3,7 @@ import { beginRest } from '@/sim/machines/join-extension';
 import type { Machine } from '@/sim/machines/machine';
 import type { Witness } from './witness';
 
-/** The machine says between two steps of its job that it is idle, as it does at its end. */
+/** Makes the machine report between two steps of its job that it is idle, as it does at the job's end. */
 export class StepRests {
   private goOn?: () => void;
 
@@ -15,7 +15,7 @@ export class StepRests {
   async begin(ms: number): Promise<void> {
     const { machine, witness } = this;
     const { phase, current } = machine.job;
-    // Behind an update it restarts, and has no next step.
+    // After an update the machine restarts, and has no next step.
     if (phase !== 'running' || current!.kind === 'frame' || machine.firmware.isBurning) return;
     witness.tell('machine: rests between two steps');
     const endRest = beginRest(machine);

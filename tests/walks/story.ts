@@ -1,7 +1,7 @@
 /** What has happened on a walk, and what was wrong. */
 export class Story {
   readonly faults: string[] = [];
-  /** All that has happened, for whoever looks for the cause. */
+  /** Everything that has happened, to help find the cause of a fault. */
   readonly story: string[] = [];
   private readonly start = Date.now();
 

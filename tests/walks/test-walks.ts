@@ -8,13 +8,13 @@ const { WALKS, WALK_SEED = '1', WALK_COUNT = '3', WALK_STEPS } = process.env;
 interface WalkedLine<S> {
   /** The names of its machines. */
   machines: readonly string[];
-  /** The one whose walks every run of the tests takes. */
+  /** The machine whose walks are part of every run of the tests. */
   usual: string;
   table: StepTable<S>;
   run(machine: string, steps: readonly Step[]): Promise<Story>;
 }
 
-/** What `npm run walks` asks for, or always the same few. */
+/** Runs the walks that `npm run walks` asks for, or always the same few. */
 export function testWalks<S>({ machines, usual, table, run }: WalkedLine<S>): void {
   const wanted = (WALKS ?? usual).split('|');
   const walks = machines
@@ -38,7 +38,7 @@ export function testWalks<S>({ machines, usual, table, run }: WalkedLine<S>): vo
     });
     const report = [`${name}, walk ${seed}: ${textOf(steps)}`, ...first.faults];
     report.push(`shorter: ${textOf(shortest)}`, ...last.story, '');
-    // A long run tells what it finds at once.
+    // A long run reports what it finds at once.
     process.stderr.write(`${report.join('\n')}\n`);
     expect.fail(first.faults.join('\n'));
   });

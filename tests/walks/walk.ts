@@ -2,9 +2,9 @@ import { sleep, withTimeout } from '@/common/timing';
 import type { Step, StepTable } from './random-steps';
 import type { Story } from './story';
 
-/** So long somebody waits for the end of a step before he does the next one. */
+/** How long a user waits for the end of a step before he takes the next one. */
 const PATIENCE_MS = 20_000;
-/** Once all links are good, all comes right in less. */
+/** Once all links are good, everything comes right within this time. */
 const COMING_RIGHT_MS = 200_000;
 
 /** A phone with the app, a machine, and all who use it. */

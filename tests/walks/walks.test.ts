@@ -19,7 +19,7 @@ const machines = await startTestMachines(
   walkedMachines.map(({ sn }) => sn),
 );
 beforeAll(() => startFastClock(20));
-// It watches the clock for sleeps.
+// The bridge watches the clock to notice when the phone sleeps, so it has to see the fast one.
 beforeAll(initBridgeRpc);
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });

@@ -22,10 +22,10 @@ export interface Tap {
   name: TapName;
   /** In the order of all that happens. */
   at: number;
-  /** What the machine was at, as far as the app can have heard of it. */
+  /** The machine's phase, as far as the app could know it. */
   phase: JobPhase;
   end?: string;
-  /** When that was, by the clock without its jumps. */
+  /** When it ended, by the clock without its jumps. */
   ended: number;
   /** When it was tapped, by the clock. */
   clock: number;
@@ -45,18 +45,18 @@ interface Work {
 
 const OTHERS = 'others';
 /**
- * No order to these machines names its job. What the user has tapped ahead of the news of another phone's job may hit that
- * instead: for so long nobody can help it.
+ * No order to these machines names its job. If the user taps before he is told of another phone's job, he may hit that one:
+ * for this time nobody can prevent it.
  */
 const NEWS_MS = 1000;
-/** So long a step may go on that follows a rest in which its job was ended or held. */
+/** How long the next step may run if the job was ended or paused during the rest before it. */
 const NEXT_STEP_MS = 5000;
 
 const isUpload = ({ name }: Tap) => name.startsWith('upload');
 /** The marks of a calibration belong to no task. */
 const isMarks = ({ kind, taskId }: Job) => kind === 'processing' && !taskId;
 
-/** Sees what the machine does and what the app says of it, and notes where the one belies the other. */
+/** Watches what the machine does and what the app says about it, and notes contradictions. */
 export class Witness extends Story {
   private readonly taps: Tap[] = [];
   private readonly head: HeadWatch;
@@ -72,14 +72,14 @@ export class Witness extends Story {
   private touched = 0;
   /** The last time that the app was closed. */
   private closed = 0;
-  /** The last time that the key was turned: some machines' apps then end the job, whose ever it is. */
+  /** The last time that the key was turned: the apps of some machines then end the job, whoever has sent it. */
   private keyTurned = 0;
   /** The last time that a user has signed out. */
   private gone = 0;
   private isByHand = false;
-  /** When a job has gone on by itself behind a rest, by the clock without its jumps. */
+  /** When a job has last gone on by itself after a rest, by the clock without its jumps. */
   private stepped = Number.NEGATIVE_INFINITY;
-  /** So long the clock has jumped: what was on its way then has lost no time by it. In ms. */
+  /** How far the clock has jumped in all, in ms. These jumps take no time from messages that were on their way. */
   private slept = 0;
   /** When the phone has woken last. */
   woken = 0;
@@ -98,7 +98,7 @@ export class Witness extends Story {
     this.head.end();
   }
 
-  /** Whatever the machine does meanwhile is the will of somebody who stands there, or of another phone. */
+  /** Whatever the machine does during `act` counts as ordered by a person at the machine, or by another phone. */
   byHand<T>(act: () => T): T {
     this.isByHand = true;
     this.count++;
@@ -155,7 +155,7 @@ export class Witness extends Story {
     const { current, phase } = this.machine.job;
     if (current) this.checkHalts(`${tap.name} was told as done`, current);
     const { startsByButton, takesUpLate } = this.line;
-    // The answer of such a machine tells that it has the program, and no more.
+    // Such a machine only confirms that it has the program.
     if (takesUpLate) return;
     const has = (type: string, isMeant: (job: Job) => boolean = () => true) =>
       this.seen.some((event) => event.type === type && event.at >= tap.at && isMeant(event.job));
@@ -178,7 +178,7 @@ export class Witness extends Story {
     this.keyTurned = ++this.count;
   }
 
-  /** With him goes what he has taken back. */
+  /** After a sign-out, the user's cancels no longer count. */
   userGone(): void {
     this.gone = ++this.count;
   }
@@ -208,7 +208,7 @@ export class Witness extends Story {
     if (module !== 'STATUS_CONTROLLER' || !type.startsWith('WORK_') || !current) return;
     const work = this.workOf(current);
     this.tell(`machine: ${type} ${current.taskId ?? current.kind}${this.isByHand ? ', by hand' : ''}`);
-    // Nobody has ordered the next step.
+    // The next step after a rest begins without an order.
     if (this.time === this.stepped) return;
     this.seen.push({ type, at: ++this.count, job: current });
     if (this.isByHand) {
@@ -222,7 +222,7 @@ export class Witness extends Story {
     else if (type === 'WORK_STOPED') this.checkOwnEnd(current, work);
   }
 
-  /** The job that was tapped, or the one that was written since. */
+  /** Checks that the machine has the program that was tapped, or one that was written since. */
   private checkProgram({ at }: Work): void {
     const { name, program: wanted = 0 } = this.taps.find((tap) => tap.at === at) ?? {};
     const sent = Number(/# job (\d+)/.exec(this.machine.program!.motion)?.[1]);
@@ -230,12 +230,12 @@ export class Witness extends Story {
       this.fault(`the machine has program ${sent} for job ${wanted}`);
   }
 
-  /** What was ended or held is so, unless somebody has wanted it again since. */
+  /** Checks that an ended job has stopped and a paused one rests, unless somebody has started it again since. */
   private checkHalts(when: string, job: Job): void {
     const { job: runner, firmware } = this.machine;
     const { phase } = runner;
     const { isOthers, at } = this.workOf(job);
-    // Behind its new firmware the machine has no job.
+    // After an update the machine has no job.
     if (phase === 'idle' || phase === 'done' || isOthers || firmware.isBurning) return;
     if (this.time - this.stepped < NEXT_STEP_MS) return;
     const wanted = Math.max(at, this.begun);
@@ -249,7 +249,7 @@ export class Witness extends Story {
     if (halt) this.fault(`${when}: the ${job.kind} is ${phase} behind a ${halt.name} that was told as done`);
   }
 
-  /** What is half burnt can't be gone on with after a stop. */
+  /** Checks that no job was stopped without a cancel: a half burnt piece can't be continued. */
   private checkOwnEnd(job: Job, { at }: Work): void {
     const since = this.taps.filter((tap) => tap.at > at);
     const isBegun = this.seen.some((event) => event.job === job && event.type === 'WORK_STARTED');
@@ -266,13 +266,13 @@ export class Witness extends Story {
     const { answerDelay, answerTravel, orderDelay, haltDelay } = this.machine.switches;
     const delay = answerDelay + answerTravel + orderDelay + haltDelay;
     const isNews = this.time - work.time < NEWS_MS + delay;
-    /** The machine gives the place of a job that waits to the next one, also to a frame. */
+    /** The next job replaces one that waits, and so does a frame. */
     const isReplaced = (tap: Tap) =>
       type === 'WORK_STOPED' && phase === 'ready' && /^(upload|frame)/.test(tap.name);
     const isByKey = type === 'WORK_STOPED' && this.keyTurned > work.at;
-    // A cancel is sure of nothing until it is told as done, and may end what has begun since.
+    // Until a cancel is reported as done, it may also end what has begun since.
     const isCancelling = name === 'cancel' && this.taps.some((tap) => tap.name === name && !tap.end);
-    // What this phone has gone on with is held again when that got no answer.
+    // A job that this phone has resumed is paused again if the resume got no answer.
     const isTakenBack =
       name === 'pause' &&
       this.taps.some((tap) => tap.name === 'start' && tap.at > work.at && tap.end !== 'done');
@@ -284,7 +284,7 @@ export class Witness extends Story {
     if (!isNews && !isMeant) this.fault(`another phone's ${phase} job: ${type} by this phone`);
   }
 
-  /** Once everybody hears everybody, the last cancel has won, unless somebody has touched the job since. */
+  /** Once all links are good, the last cancel must have been carried out, unless somebody has touched the job since. */
   checkLastCancel(): void {
     const { current } = this.machine.job;
     const cancel = this.taps.findLast(({ name }) => name === 'cancel');
@@ -297,9 +297,9 @@ export class Witness extends Story {
       return;
     const { isOthers, at } = this.workOf(current);
     const isFrame = current.kind === 'frame';
-    // With the app goes what it knows of frames and of jobs that wait: only a running job can be told from the next one.
+    // A closed app forgets frames and jobs that wait: only a running job can be told from the next one.
     const isForgotten = at < this.closed && (isFrame || cancel.phase !== 'running');
-    // These machines tell of a frame that is held as of one that has ended, and frames have no names.
+    // These machines report a paused frame like one that has ended, and frames have no names.
     const isUnknown = isFrame && this.seen.some(({ type, job }) => type === 'WORK_PAUSED' && job === current);
     if (isOthers || at > cancel.at || isForgotten || isUnknown) return;
     this.fault(`a cancel that ${cancel.end} has been forgotten`);

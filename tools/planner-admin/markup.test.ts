@@ -38,7 +38,7 @@ it('shows markup in a record as text', () => {
   expect(markup.match(/&quot;&gt;&lt;img src=x onerror=&#39;alert\(1\)&#39;&gt;/g)).toHaveLength(4);
 });
 
-it('keeps the way out when every field is hidden', () => {
+it('keeps the column of actions when every field is hidden', () => {
   expect(tableMarkup('tags', [], [{ id: 1 }])).toContain('<tr><th>操作</th></tr>');
   expect(fieldPanelMarkup('tags', [])).not.toContain('checked');
 });

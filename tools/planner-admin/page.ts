@@ -107,7 +107,7 @@ const recordCalls = Object.entries(NAMES).flatMap(([name, [table, label]]) => [
   [`render${name}sTable`, (records: PlannerRecord[]) => renderGenericTable(table, records)],
 ]);
 
-/** What the page's markup and the console may call. */
+/** The functions that the page's markup and the console may call. */
 Object.assign(globalThis, Object.fromEntries(recordCalls), {
   showTab,
   loadData,

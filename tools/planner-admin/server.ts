@@ -48,7 +48,7 @@ async function remove(table: Table, id: string) {
 async function answer({ method, url = '', headers }: IncomingMessage, response: ServerResponse) {
   const send = (status: number, body: unknown) =>
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
-  // Other sites' pages may reach this address too.
+  // Refuses pages of other sites, which can reach this address, too.
   if (headers.origin && headers.origin !== `http://${headers.host}`) return send(403, { success: false });
   const [, name, id] = url.match(/^\/api\/(\w+)(?:\/([^/]+))?$/) ?? [];
   const table = tables.find((known) => known === name);

@@ -35,7 +35,7 @@ export function filled(id: string, path: string, params: ParameterRecord): Desig
   };
 }
 
-/** How light the picture is at a place, from 0 to 1; both sides of it count from 0 to 1. */
+/** How light the picture is at a point, from 0 to 1. The point's coordinates run from 0 to 1, too. */
 type Lightness = (x: number, y: number) => number;
 
 export function picture(

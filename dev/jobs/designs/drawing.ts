@@ -12,7 +12,7 @@ const circle = (radius: number) =>
 
 const PETALS = 8;
 
-/** Two curves out and back; a smaller petal inside of it stays bare. */
+/** A petal of two curves, one outwards and one back to the middle. */
 const petal = (turn: number, from: number, to: number, breadth: number) =>
   `M${at(from, turn)}Q${at((from + to) / 2, turn - breadth)} ${at(to, turn)}` +
   `Q${at((from + to) / 2, turn + breadth)} ${at(from, turn)}Z`;

@@ -3,7 +3,7 @@ import { type CloudRoutes, RawReply, Refusal } from '../route';
 
 const NO_RECORD = 30_002;
 
-/** What keeps how the camera of each laser is corrected, and the model by which phones find that out. */
+/** Stores the camera correction of each laser, and offers the model with which phones calculate it. */
 export const cameraCorrectionRoutes: CloudRoutes = {
   'POST store/v2/store/device/calibration/report': ({ cloud, body }) => {
     const { sn, calibrationFile } = body;

@@ -9,7 +9,9 @@ function permanentTokens(call: CloudCall) {
     .filter(({ deviceId, sn }) => deviceId === query.get('deviceId') || sn === query.get('sn'));
 }
 
-/** The machine's reply is the data of this one; it comes over MQTT too, as the machine's own message. */
+/**
+ * Passes a request on to the machine. Its reply is the data of the cloud's answer, and also comes over MQTT as a message.
+ */
 async function deviceRequest(call: CloudCall) {
   const { cloud, body } = call;
   const found = cloud.devices.find(signedInUser(call), String(body.deviceID));

@@ -3,7 +3,7 @@ import { builtinPresetRecord } from '@/exts/EW550/font/builtin-charset';
 import { type CloudCall, type CloudRoutes, Refusal, signedInUser, under } from '../route';
 
 const NOTHING_DRAWABLE = 16_002;
-/** So many glyphs a package holds. */
+/** How many glyphs fit into a package. */
 const CAPACITY = 224;
 const GLYPH_BYTES = 72;
 
@@ -32,7 +32,7 @@ function buildPackage(call: CloudCall) {
   };
 }
 
-/** The service that draws what the display of a heat press lacks. */
+/** The service that draws the characters that the display of a heat press lacks. */
 export const fontRoutes: CloudRoutes = under(['orvel', 'device'], {
   'GET kelto-api/v1/device/user/font/preset': (call) => {
     signedInUser(call);

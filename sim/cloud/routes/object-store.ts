@@ -8,7 +8,7 @@ function refuse(status: number, code: string, details = ''): RawReply {
   return new RawReply('application/xml', `<Error><Code>${code}</Code>${details}</Error>`, status);
 }
 
-/** A request that was signed at another time than the store's own is refused. */
+/** Refuses requests that were signed at another time than the store's clock shows. */
 function inTime(answer: (call: CloudCall) => RawReply): (call: CloudCall) => RawReply {
   return (call) => {
     const signed = call.headers['x-amz-date'] ?? call.headers['x-oss-date'];

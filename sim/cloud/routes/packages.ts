@@ -4,12 +4,12 @@ import type { PublishedPackage } from '../packages';
 import { type CloudCall, type CloudRoutes, RawReply } from '../route';
 
 const CHUNK = 64 * 1024;
-/** So that one can watch the download. */
+/** Slows the download down, so that its progress can be seen. */
 const CHUNK_MS = 40;
 
 const md5 = (content: Uint8Array) => createHash('md5').update(content).digest('hex');
 
-/** What the package service says of the packages that the app has asked for. */
+/** The published packages among those that the app asks for. */
 function offersOf({ body, cloud, origin }: CloudCall) {
   const { deviceId, contentId: ownId, packages = [] } = body;
   const asked = [ownId, ...packages.map(({ contentId }: { contentId: string }) => contentId)];

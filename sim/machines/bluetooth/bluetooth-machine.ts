@@ -3,7 +3,7 @@ import { CurrentFirmware } from './current-firmware';
 import type { Firmware, MachineSide } from './firmware';
 import { OlderFirmware } from './older-firmware';
 
-/** The pieces in which a link brings what was sent, one size after the other. */
+/** The sizes of the pieces in which a link delivers what was sent, in turn. */
 const PIECES = [20, 182, 7, 1, 64];
 
 export interface BluetoothMachineOptions
@@ -19,7 +19,7 @@ export class BluetoothMachine implements BluetoothDevice {
   readonly uuid: string;
   readonly name: string;
   readonly rssi: number;
-  /** It lets itself be linked and says nothing. */
+  /** The machine accepts the link, but never answers. */
   isSilent = false;
   private readonly firmware: Firmware;
   private link: BluetoothLink | undefined;
@@ -62,7 +62,7 @@ export class BluetoothMachine implements BluetoothDevice {
       this.link?.receive([...bytes]);
       return;
     }
-    // What is said in one breath comes glued together and cut anywhere.
+    // Messages that are sent at the same moment arrive as one stream, cut at any place.
     if (this.unsent.length === 0) setImmediate(() => this.flush());
     this.unsent = Buffer.concat([this.unsent, bytes]);
   }

@@ -35,7 +35,7 @@ function encrypt(keys: Keys, text: string): Buffer {
   return Buffer.concat([iv, cipher.update(text), cipher.final()]);
 }
 
-/** Sealed messages. What is not signed with the right key gets no answer. */
+/** Current firmware encrypts its messages. A message that isn't signed with the right key gets no answer. */
 export class CurrentFirmware implements Firmware {
   private readonly frames = new FrameReader();
   private readonly firstKeys: Keys;
@@ -72,7 +72,7 @@ export class CurrentFirmware implements Firmware {
     this.reply(START, JSON.stringify({ ver: PROTOCOL_VERSION }));
   }
 
-  /** In two parts, as a machine does that sees many. */
+  /** Sends the list in two parts, like a machine that sees many networks. */
   private listNetworks(): void {
     const entries = networks.map(({ name, signal }) => `${base64(name)} ${signal} WPA2`);
     entries.push(`${base64(OPEN_NETWORK.name)} ${OPEN_NETWORK.signal} OPEN`);

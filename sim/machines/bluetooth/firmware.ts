@@ -1,4 +1,4 @@
-/** What a machine takes to join a network, and to be bound. */
+/** How long a machine takes to join a network, and to be bound, in ms. */
 export const STEP_TIME = 1000;
 
 /** What the firmware uses of the machine that it runs on. */

@@ -18,7 +18,7 @@ function decode(frame: Buffer): string | undefined {
   return isWhole ? content.subarray(ROUTE.length).toString().trim() : undefined;
 }
 
-/** Plain texts, one in each notification. */
+/** Older firmware sends plain texts, one in each notification. */
 export class OlderFirmware implements Firmware {
   constructor(private readonly machine: MachineSide) {}
 

@@ -19,7 +19,7 @@ const CLOUD = 'http://cloud.test/orvel';
 const BIND_CODE = 'b1nd-c0de';
 const TOKEN = 'permanent-token';
 const SN = 'SN-1';
-/** By then the machine has taken its step. */
+/** After this time, the machine has finished its step. */
 const SOON = STEP_TIME + 100;
 
 let machine: BluetoothMachine;
@@ -146,7 +146,7 @@ function describeEffect(name: string, value: object): string {
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-/** What has happened since the last look. */
+/** The effects since the last call. */
 const news = () => effects.splice(0);
 
 async function send(event: object, ms = 0): Promise<string[]> {
@@ -271,7 +271,7 @@ describe.each(['current', 'older'] as const)('%s firmware', (dialect) => {
   });
 });
 
-test('the permission for a new machine is kept for whose account it joins, not for who signs in meanwhile', async () => {
+test('the permission for a new machine is kept for the account that it joins, not for a user who signs in meanwhile', async () => {
   start('current');
   await listNetworks();
   await send(new events.SetWifiEvent('Workshop', WIFI_PASSWORD), SOON);
@@ -283,7 +283,7 @@ test('the permission for a new machine is kept for whose account it joins, not f
   expect(uploadCloudToken).not.toHaveBeenCalled();
 });
 
-test('the permission for a new machine takes the place of no other one’s that joins at the same time', async () => {
+test('the permission for a new machine does not replace that of another one that joins at the same time', async () => {
   start('current');
   joinsBeside = '88';
   await listNetworks();
@@ -295,7 +295,7 @@ test('the permission for a new machine takes the place of no other one’s that 
   expect(saveToken).not.toHaveBeenCalled();
 });
 
-test('a silent machine passes for older firmware, lists nothing and is not bound', async () => {
+test('a silent machine is taken for one with older firmware, lists nothing and is not bound', async () => {
   start('current');
   await connect();
   machine.isSilent = true;
@@ -310,7 +310,7 @@ test('a silent machine passes for older firmware, lists nothing and is not bound
 test.each([
   ['late', 5000, (bytes: Buffer) => void setTimeout(() => machine.receive(bytes), 4000)],
   ['never', 30_000, () => {}],
-])('a machine that gets its keys %s lists its networks all the same', async (_, ms, deliver) => {
+])('a machine that gets its keys %s still lists its networks', async (_, ms, deliver) => {
   start('current');
   await connect();
   vi.spyOn(machine, 'receive').mockImplementationOnce(deliver);
@@ -381,7 +381,7 @@ test.each([
   expect(await send(new events.SetWifiEvent('Workshop', WIFI_PASSWORD), SOON)).toHaveLength(3);
 });
 
-test('a machine that is lost before it has answered has not started behind the next connection', async () => {
+test('a set-up whose machine is lost before it has answered does not count as started after the next connection', async () => {
   start('current', true);
   await send(new events.CheckPermissionEvent());
   await send(new events.ScanDeviceEvent(), 500);
@@ -402,7 +402,7 @@ test('a link that breaks at once is no success', async () => {
   expect([model.uiState.connectStatus, ...news()]).toEqual(['DISCONNECTED']);
 });
 
-test('Bluetooth that is switched off has ended the link, also on a phone that does not say so', async () => {
+test('switching Bluetooth off ends the link, also on a phone that does not report it', async () => {
   start('current');
   await connect();
   const settings = vi.spyOn(model.services.phone, 'bluetooth');
@@ -421,7 +421,7 @@ test.each([
   ['fails', () => Promise.reject('the phone took too long')],
   ['answers that there is none', async () => false],
 ])(
-  'a machine that is gone before it is linked is told, though the phone only %s',
+  'a machine that is gone before it is linked is reported, though the phone only %s',
   async (_, connectDevice) => {
     start('current');
     model.services.link.connectBlueToothDevice = connectDevice;
@@ -434,7 +434,7 @@ test.each([
   },
 );
 
-test.each([4900, 5100])('who leaves the search after %i ms leaves the machine to others', async (ms) => {
+test.each([4900, 5100])('leaving the search after %i ms leaves the machine free for others', async (ms) => {
   start('current');
   await send(new events.CheckPermissionEvent());
   await send(new events.ScanAndConnectDeviceEvent('Tarvo'), 200 + ms);
@@ -443,7 +443,7 @@ test.each([4900, 5100])('who leaves the search after %i ms leaves the machine to
   expect(machine.isFindable).toBe(true);
 });
 
-test('an unbinding that the cloud does not answer is told from one that it refuses', async () => {
+test('unbinding tells apart whether the cloud refuses it or does not answer', async () => {
   start('current');
   requestCloud = () => Promise.reject(new HttpError('timeout', 'ECONNABORTED', {}));
   expect(await send(new events.UnBindDeviceEvent('77'))).toEqual(['unBindFailed -2']);

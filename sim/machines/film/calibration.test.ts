@@ -14,7 +14,7 @@ import { runCall } from '../request';
 import type { SimulatedModel } from '../simulated-model';
 import { simulateCalibration } from './calibration';
 
-/** How long the phone looks at pictures. */
+/** How long the phone takes to examine pictures. */
 const LOOK_MS = 20;
 
 let folder: string;
@@ -155,7 +155,7 @@ it.each([
   { seconds: 45, expected: 'success' },
   { seconds: 100, expected: 'success' },
   { seconds: 100, expected: 'fail', isLost: true },
-])('goes on while the phone sleeps for $seconds s, or tells its end: $expected', async (row) => {
+])('goes on while the phone sleeps for $seconds s, or reports its end: $expected', async (row) => {
   onTestFinished(startFastClock());
   const { calibration, printer, result } = await connect(1);
   await calibration.startAutoCalibrationForNative();

@@ -8,7 +8,7 @@ import { command, type MachineCalls } from '../request';
 const PICTURES = 'caliPic.tar.gz';
 const MARKS = 'marks.json';
 
-/** By step: how the printer says that the pattern is on film and photographed, and how far off its marks are. */
+/** For each step: the notice that the pattern is on film and photographed, and how far off its marks are. */
 const patterns: Record<string, { notice: string; marks: Record<string, number> }> = {
   CamCali: { notice: 'CALI_CAM_FINISHED', marks: { X: 0.12, Y: -0.05 } },
   nozzle: { notice: 'CALI_NOZ_FINISHED', marks: {} },

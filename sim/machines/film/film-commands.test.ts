@@ -35,7 +35,7 @@ function hideQueue(): void {
   };
 }
 
-/** Its print lasts longer than any test. */
+/** Sends a print that lasts longer than any test. */
 async function send(ext: FilmPrinterExt): Promise<string> {
   machine.times.job = 60_000;
   await prepare(ext);
@@ -52,7 +52,7 @@ async function startPrinting() {
   return { ext, stage };
 }
 
-test('a calibration that an app has left is ended by its next start', async () => {
+test('a calibration that an app has left running is ended by the next start of the app', async () => {
   const before = await startApp(MODEL);
   await before.startAutoCalibration();
   vi.spyOn(before.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
@@ -62,7 +62,7 @@ test('a calibration that an app has left is ended by its next start', async () =
 });
 
 test.each(['HEAD_COLLISION_CLOSE', 'WORK_HEAD_MOVE_EXCEPTION'])(
-  'a calibration in which the printer tells %s is ended, and not told as done',
+  'a calibration in which the printer reports %s is ended, and not reported as done',
   async (alarm) => {
     const ext = await startApp(MODEL);
     await ext.startAutoCalibration();
@@ -104,7 +104,7 @@ test.each([
   lose();
   await reconnect(ext, () => expect(ext.motionStop()).rejects.toBeDefined());
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
-  // Else it has come to the end of its way.
+  // Otherwise the head would have reached the end of its way.
   expect((await ext.apis!.getHeadPosition<{ X: number }>()).X).toBeLessThan(600);
 });
 
@@ -133,7 +133,7 @@ test('film and powder of a print that has begun meanwhile are not stopped when t
   expect(stoppedAt).toEqual(['', '']);
 });
 
-test('powder that was left on under a print is stopped behind it', async () => {
+test('powder that was left on during a print is stopped after it', async () => {
   onTestFinished(startFastClock());
   machine.times.job = 600_000;
   const speeds: unknown[] = [];
@@ -163,7 +163,7 @@ function hearCommands(): string[] {
   return heard;
 }
 
-test('a printer that gets new firmware does nothing else, and can be stopped', async () => {
+test('a printer does nothing else while it gets new firmware, and can be stopped', async () => {
   const ext = await startApp(MODEL);
   const heard = hearCommands();
   const giveBack = ext.firmware.lock.take();
@@ -195,7 +195,7 @@ test.each<[string, (ext: FilmPrinterExt) => Promise<unknown>, (ext: FilmPrinterE
   ['film', (ext) => ext.roasterFeedPapel(100), (ext) => ext.roasterStopMotion()],
   ['powder', (ext) => ext.powderLoop('start', 'loop'), (ext) => ext.powderLoop('stop', 'loop')],
   ['heads', (ext) => ext.movePrintHead('x', 1), (ext) => ext.motionStop()],
-])('who only touches the button of the %s holds no print of another phone', async (_, press, letGo) => {
+])('only touching the button of the %s does not pause a print of another phone', async (_, press, letGo) => {
   const ext = await startApp(MODEL);
   const heard = hearCommands();
   machine.setSwitches({ otherPhonePrints: true } as object);
@@ -212,7 +212,7 @@ test.each<[string, (ext: FilmPrinterExt) => Promise<unknown>, (ext: FilmPrinterE
 test.each<[string, (ext: FilmPrinterExt) => Promise<void>]>([
   ['/peripheral/ink_extraction', (ext) => ext.inkExtraction()],
   ['/processing/knifeReset', (ext) => ext.knifeReset()],
-])('two taps order %s once, and its end is heard', async (path, tap) => {
+])('two taps order %s once, and its end is noticed', async (path, tap) => {
   const ext = await startApp(MODEL);
   await vi.waitFor(() => expect(ext.getBusyTipsForAction('cutting')).toBe(''));
   const heard = hearCommands();
@@ -280,14 +280,14 @@ test('heads are not cleaned while new firmware is on its way', async () => {
   expect(ext.getBusyTipsForAction('clean')).toBe('');
 });
 
-test('nor does anything move while somebody else has it installed', async () => {
+test('nothing moves while another phone has new firmware installed', async () => {
   const ext = await startApp(MODEL);
   ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_UPGRADE' } });
   const feed = { data: { axis: 'film', value: 1 } };
   await expect(ext.apis!.motionAlwaysGo!(feed)).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
 });
 
-test('a calibration of a phone that is gone refuses a print, and the user can end it', async () => {
+test('a print is refused during the calibration of a phone that is gone, and the user can end that', async () => {
   const gone = await startApp(MODEL);
   await gone.startAutoCalibration();
   vi.spyOn(gone.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
@@ -300,7 +300,7 @@ test('a calibration of a phone that is gone refuses a print, and the user can en
   await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
 });
 
-test('who was refused a calibration and leaves its page does not end that of another phone', async () => {
+test('leaving the page after a refused calibration does not end that of another phone', async () => {
   const ext = await startApp(MODEL);
   const other = await startApp(MODEL, { isOtherPhone: true });
   vi.spyOn(other.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
@@ -313,7 +313,7 @@ test('who was refused a calibration and leaves its page does not end that of ano
   expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } });
 });
 
-test('a command without a task fails while nobody can tell which is meant', async () => {
+test("a command without a task id fails while the app can't know which task is meant", async () => {
   hideQueue();
   const { processManager } = await startApp(MODEL);
   for (const command of ['start', 'pause', 'cancel'] as const) {
@@ -335,7 +335,7 @@ test('while the printer hides its queue, its print can be held and ended, but no
   expect(await states()).toEqual([]);
 });
 
-test('while the printer hides its queue, the next start of the app ends the print that runs, not the next one', async () => {
+test('while the printer hides its queue, the next start of the app ends the running print, and not the one after it', async () => {
   const { ext } = await startPrinting();
   const next = await send(ext);
   await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(2));
@@ -360,7 +360,7 @@ test.each<[string, (record: FilmTaskRecord) => FilmTaskRecord]>([
   expect(await states()).toEqual([]);
 });
 
-test('a print that waits behind that of another phone is not started, and the call says so', async () => {
+test('a print that waits after that of another phone is not started, and the call says so', async () => {
   const ext = await startApp(MODEL);
   const order = { name: 'Theirs', type: 'RIP_PROCESSING', clientId: 'another phone' };
   await ext.apis!.createTask({ params: order });
@@ -385,7 +385,7 @@ test('a lid that is opened while the phone still asks for the queue keeps the pr
   expect(startTask).not.toHaveBeenCalled();
 });
 
-test('who is held up by a print that another phone has left waiting can end it, but not once it has begun', async () => {
+test('a user can end a waiting print of another phone that blocks his own, but not once it has begun', async () => {
   const [ext, other] = [await startApp(MODEL), await startApp(MODEL, { isOtherPhone: true })];
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');
   const told = vi.spyOn(ext.message, 'error');
@@ -420,7 +420,7 @@ test('who is held up by a print that another phone has left waiting can end it, 
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
-test('who is held up by a print that another phone has left paused can end it, but not below an open lid', async () => {
+test('a user can end a paused print of another phone that blocks his own, but not while the lid is open', async () => {
   const [ext, other] = [await startApp(MODEL), await startApp(MODEL, { isOtherPhone: true })];
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');
   const told = vi.spyOn(ext.message, 'error');
@@ -434,7 +434,7 @@ test('who is held up by a print that another phone has left paused can end it, b
   await askAgain();
   const [question] = ask.mock.lastCall!;
   expect(question).toMatchObject({ content: 'device.common.others_print_paused' });
-  // Nobody has looked yet whether one is open.
+  // The app doesn't know yet that a lid is open.
   ext.taskController.stopTaskLoop();
   const reports = vi.spyOn(ext, 'takeReported').mockImplementation(() => undefined);
   machine.setSwitches({ lidOpen: true });
@@ -453,7 +453,7 @@ test.each([
   ['the machine', (ext: FilmPrinterExt) => ext.processManager.cancel()],
   ['the page', (ext: FilmPrinterExt) => ext.processing.cancelProcess()],
   ['the upload', (ext: FilmPrinterExt) => ext.processManager.cancelUploadGCode()],
-])('a cancel of %s ends the print on its way, also when the last one is still shown', async (_, cancel) => {
+])('a cancel of %s ends the print on its way, even if the last one is still shown', async (_, cancel) => {
   const ext = await startApp(MODEL);
   await ext.processManager.cancel(await send(ext));
   await prepare(ext);
@@ -468,7 +468,7 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
-test('who cancels an upload that is just over keeps the print before it', async () => {
+test('cancelling an upload that has just ended does not cancel the print before it', async () => {
   const ext = await startApp(MODEL);
   await send(ext);
   await ext.processManager.start();
@@ -486,7 +486,7 @@ test('a cancel also withdraws a print that the phone still draws', async () => {
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
-test('a print whose making was confirmed to nobody stands in the queue once', async () => {
+test('a print whose creation was never confirmed is in the queue only once', async () => {
   const ext = await startApp(MODEL);
   await prepare(ext);
   const { createTask } = ext.apis!;
@@ -515,7 +515,7 @@ test('a print that is cancelled just as the link is lost is taken back once the 
   await vi.waitFor(async () => expect([await states(), await lastEnd()]).toEqual([[], 'CANCELED']));
 });
 
-test('a print that is cancelled while its making is confirmed to nobody is taken back, and not the next one', async () => {
+test('a print that is cancelled while its creation is not confirmed is taken back, and the next one is not', async () => {
   const ext = await startApp(MODEL);
   const { createTask, getDeviceTasks } = ext.apis!;
   const sendCancelled = async (isMade: boolean) => {
@@ -544,7 +544,7 @@ test('a print that is cancelled while its making is confirmed to nobody is taken
   expect(await tasks()).toMatchObject([{ id: next }]);
 });
 
-/** Sends a print that is told as failed, as neither an answer nor the queue tells of it. */
+/** Sends a print that is reported as failed, as neither an answer nor the queue mentions it. */
 async function losePrint(ext: FilmPrinterExt): Promise<void> {
   const { createTask } = ext.apis!;
   vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
@@ -557,11 +557,11 @@ async function losePrint(ext: FilmPrinterExt): Promise<void> {
 }
 
 test.each([
-  ['as soon as the printer tells of them', { isTold: true, isAnew: false }],
+  ['as soon as the printer lists them', { isTold: true, isAnew: false }],
   ['only with the start', { isTold: false, isAnew: false }],
   ['after a new start of the app', { isTold: true, isAnew: true }],
 ])(
-  'prints that were told as failed, and made all the same, are not printed in place of the next: gone %s',
+  'prints that were reported as failed, but created anyway, are not printed in place of the next: gone %s',
   async (_, { isTold, isAnew }) => {
     let ext = await startApp(MODEL);
     for (let prints = 0; prints < 2; prints++) await losePrint(ext);
@@ -582,7 +582,7 @@ test.each([
   },
 );
 
-test('a print that was lost before does not pass for one that the printer has not made', async () => {
+test('a print that was lost before is not taken for one that the printer has never created', async () => {
   const ext = await startApp(MODEL);
   await losePrint(ext);
   vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async () => {
@@ -594,7 +594,7 @@ test('a print that was lost before does not pass for one that the printer has no
   await vi.waitFor(async () => expect(await tasks()).toEqual([]));
 });
 
-/** Sends a print that the printer makes late, or never. */
+/** Sends a print that the printer creates late, or never. */
 async function sendUnanswered(ext: FilmPrinterExt, { isMade = false, isCancelled = false }): Promise<void> {
   const { createTask } = ext.apis!;
   vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
@@ -607,7 +607,7 @@ async function sendUnanswered(ext: FilmPrinterExt, { isMade = false, isCancelled
   expect(sent?.taskId).toBe(isCancelled ? '' : undefined);
 }
 
-test('a print that a slow printer makes only after it was told as failed can be started', async () => {
+test('a print that a slow printer creates only after it was reported as failed can be started', async () => {
   const ext = await startApp(MODEL);
   machine.times.job = 60_000;
   await sendUnanswered(ext, { isMade: true });
@@ -617,7 +617,7 @@ test('a print that a slow printer makes only after it was told as failed can be 
   expect(await states()).toEqual(['PRINTING']);
 });
 
-test('a print that turns up a minute after a cancelled one, which was never made, is not taken for that', async () => {
+test('a print that turns up a minute after a cancelled one, which was never created, is not taken for that', async () => {
   const ext = await startApp(MODEL);
   const begun = Date.now();
   onTestFinished(() => void vi.useRealTimers());
@@ -629,7 +629,7 @@ test('a print that turns up a minute after a cancelled one, which was never made
   goTo(65_000);
   machine.setSwitches({ keepsEnded: true } as object);
   await ext.taskController.updateTaskData();
-  // By a phone that was restored from the same backup.
+  // This print comes from a phone that was restored from the same backup, and has the same id.
   await ext.apis!.createTask({ params: { name: 'Cap', type: 'RIP_PROCESSING', clientId: ext.clientId } });
   await ext.taskController.updateTaskData();
   await sleep(500);
@@ -646,7 +646,7 @@ test('a print that the phone fails to list is not taken for one that was lost be
   expect(await tasks()).toMatchObject([{ id }]);
 });
 
-test('who cancels a print whose start still waits does not start the next one', async () => {
+test('cancelling a print whose start still waits does not start the next one', async () => {
   const ext = await startApp(MODEL);
   await sendUnanswered(ext, {});
   await send(ext);
@@ -663,7 +663,7 @@ test('who cancels a print whose start still waits does not start the next one', 
   expect(await tasks()).toMatchObject([{ id: next, status: 'WAIT_PRINT' }]);
 });
 
-test('a print that was told as failed is left to whoever has started it since', async () => {
+test('a print that was reported as failed goes on if somebody has started it since', async () => {
   const ext = await startApp(MODEL);
   machine.times.job = 60_000;
   await losePrint(ext);
@@ -679,7 +679,7 @@ test.each([
   ['another', 'FINISH_PROCESS', () => startApp(MODEL, { isOtherPhone: true })],
   ['this', 'WAIT_START', (ext: FilmPrinterExt) => ext],
 ])(
-  'a print that ends while the printer still answers its cancel takes no waiting one of %s phone with it',
+  'a print that ends while the printer still answers its cancel does not end a waiting one of %s phone',
   async (_, shown, ownerOf) => {
     const ext = await startApp(MODEL);
     await send(ext);
@@ -693,7 +693,7 @@ test.each([
     const { getDeviceTasks } = ext.apis!;
     vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
       const answer = await getDeviceTasks(request);
-      // It goes on at this pace.
+      // Makes the print fast when it goes on.
       machine.times.job = 100;
       await calls['POST /processing/pause']!(machine, {} as never);
       await calls['GET /task/start']!(machine, {} as never);
@@ -710,7 +710,7 @@ test.each([
 
 test('a print that has ended is not shown again by an older answer of the printer', async () => {
   const { ext, stage } = await startPrinting();
-  // Whoever asks while the loop does gets the same answer.
+  // The loop is stopped: otherwise this call would get the same answer as the loop.
   ext.taskController.stopTaskLoop();
   await ext.taskController.updateTaskData();
   const { getDeviceTasks } = ext.apis!;
@@ -726,7 +726,7 @@ test('a print that has ended is not shown again by an older answer of the printe
 });
 
 test.each(['comes', 'is shown'])(
-  'a print does not pass for live by an answer that %s behind the lost link',
+  'a print is not shown as running by an answer that %s after the link was lost',
   async (moment) => {
     const { ext, stage } = await startPrinting();
     const { getDeviceTasks } = ext.apis!;
@@ -742,7 +742,7 @@ test.each(['comes', 'is shown'])(
   },
 );
 
-test('after a cancel without an answer, the queue tells that the printer is still there', async () => {
+test('after a cancel without an answer, the queue shows that the printer is still there', async () => {
   const { ext } = await startPrinting();
   const { processManager } = ext;
   vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce(new Error('wsRequest timeout'));
@@ -762,7 +762,7 @@ test('a print whose cancel was not confirmed is stopped when it goes on', async 
   expect(await lastEnd()).toBe('CANCELED');
 });
 
-test('a start that comes late, after the user has heard that it failed, is taken back', async () => {
+test('a start that arrives late, after the user was told that it failed, is taken back', async () => {
   const ext = await startApp(MODEL);
   await send(ext);
   const { startTask } = ext.apis!;
@@ -776,7 +776,7 @@ test('a start that comes late, after the user has heard that it failed, is taken
   expect(await states()).toEqual(['CONTINUE']);
 });
 
-describe('a start that comes behind its cancel begins no other print', () => {
+describe('a start that arrives after its cancel begins no other print', () => {
   const outrun = async (start: (ext: FilmPrinterExt) => Promise<unknown>) => {
     const ext = await startApp(MODEL);
     const cancelled = await send(ext);
@@ -789,7 +789,7 @@ describe('a start that comes behind its cancel begins no other print', () => {
     expect(await states()).toEqual(['WAIT_PRINT']);
   };
 
-  test('when the printer takes its time', async () => {
+  test('when the printer is slow', async () => {
     onTestFinished(() => machine.setSwitches({ orderDelay: 0 }));
     machine.setSwitches({ orderDelay: 300 });
     await outrun((ext) => ext.processManager.start());

@@ -10,7 +10,9 @@ import { openDesign } from './test-phone';
 const { phone, machineOf, startApp, closeApp, reconnect, prepare, openPage, jobOf } =
   await startFilmPrinters();
 
-/** How long a print lasts that begins or goes on from now on: longer than any test, unless that waits for its end. */
+/**
+ * Sets how long prints last from now on. By default they outlast any test; a test that waits for the end makes them short.
+ */
 const printFor = (ms: number) => void Object.assign(machineOf('PV210').times, { job: ms });
 const SHORT = 2000;
 beforeEach(() => printFor(60_000));
@@ -61,7 +63,7 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     expect(JSON.stringify(job, null, 1)).toBe(JSON.stringify(JSON.parse(golden), null, 1));
   });
 
-  test('makes up for blocked nozzles as it was told to, whichever phone has done so', async () => {
+  test('compensates for blocked nozzles as set, whichever phone has set it', async () => {
     const ext = await startApp(model);
     const { configs } = machineOf(model);
     configs.isNozzleCompensate = true;
@@ -72,7 +74,7 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     await ext.processManager.cancel(taskId);
   });
 
-  test('also makes up for those that were found blocked since the last print, if that is printed again', async () => {
+  test('also compensates for nozzles that were found blocked since the last print, if that is printed again', async () => {
     const ext = await startApp(model);
     const { configs } = machineOf(model);
     await prepare(ext);
@@ -90,7 +92,7 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     const ext = await startApp(model);
     await prepare(ext);
     const sent = vi.spyOn(ext.apis!, 'uploadFile');
-    // What it has told last counts.
+    // If the printer doesn't answer, its last report counts.
     vi.spyOn(ext.apis!, 'runningStatus').mockRejectedValue(new Error('busy'));
     ext.deviceInfo = { deviceBusyState: { busyDescription: 'BUSY_PRINT,BUSY_CLEAN' } };
     await expect(ext.processManager.startRipProcessForKws()).rejects.toEqual({
@@ -124,7 +126,7 @@ test('a design that does not say how it is printed is mirrored, on white ink', a
   await ext.processManager.cancel(taskId);
 });
 
-test('a design whose settings get lost is not printed by others', async () => {
+test('a design whose settings got lost is not printed with other settings', async () => {
   const ext = await startApp('PV210');
   const told = vi.spyOn(phone.kwsProcessingService, 'exportAllDeviceJson').mockResolvedValueOnce('');
   onTestFinished(() => told.mockRestore());
@@ -132,7 +134,7 @@ test('a design whose settings get lost is not printed by others', async () => {
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
-test('a design is printed by the settings with which it was drawn, though the user changes them meanwhile', async () => {
+test('a design is printed with the settings with which it was drawn, though the user changes them meanwhile', async () => {
   const ext = await startApp('PV210');
   const { exportPrintImg: draw } = phone.zqm;
   const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementationOnce(async (options) => {
@@ -194,7 +196,7 @@ test.each([
   },
 );
 
-test('a design of whose pictures the phone tells nothing is not printed without its white ink', async () => {
+test('a design is not printed without its white ink when the phone does not answer about its pictures', async () => {
   const ext = await startApp('PV210');
   const { exportPrintImg: draw } = phone.zqm;
   const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementationOnce(async (options) => {
@@ -205,7 +207,7 @@ test('a design of whose pictures the phone tells nothing is not printed without 
   await expect(prepare(ext)).rejects.toThrow('no picture');
 });
 
-test('what the phone draws behind its time limit is not printed, and only the preview may be missing', async () => {
+test('a picture that the phone finishes after its time limit is not printed; only the preview may be missing', async () => {
   const ext = await startApp('PV210');
   const { exportPrintImg: draw } = phone.zqm;
   const folders: string[] = [];
@@ -225,7 +227,7 @@ test('what the phone draws behind its time limit is not printed, and only the pr
   expect(strFromU8(unzipSync(archive)['preLook.png']!)).not.toBe('late');
 });
 
-test('a print whose printer has to wake first is of its own design, though the next one is prepared meanwhile', async () => {
+test('a print whose printer has to wake up first has its own design, though the next one is prepared meanwhile', async () => {
   const ext = await startApp('PV210');
   await prepare(ext, { whiteInkLayer: 'spot-W1' });
   machineOf('PV210').setSwitches({ asleep: true } as object);
@@ -266,7 +268,7 @@ test.each([3667, '3667'])(
   },
 );
 
-test('what a printer does not tell is not made up for its job', async () => {
+test('values that a printer does not report are not made up for its job', async () => {
   const ext = await startApp('PV210');
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
   const config = vi.spyOn(ext.apis!, 'getConfig').mockRejectedValue(new Error('the link is gone'));
@@ -293,7 +295,7 @@ async function plugRoaster(ext: FilmPrinterExt, roaster: boolean): Promise<void>
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(roaster));
 }
 
-test('a print on film that the roaster does not take waits while there is one', async () => {
+test("a print on film that the roaster can't process waits while a roaster is connected", async () => {
   const ext = await startApp('PV210');
   const printer = machineOf('PV210');
   await plugRoaster(ext, false);
@@ -305,7 +307,7 @@ test('a print on film that the roaster does not take waits while there is one', 
     message: 'device.pv210.materials_please_confirm',
   });
   await plugRoaster(ext, false);
-  // Nobody hears of it.
+  // The app gets no report of this.
   printer.ways.switches!.roaster = true;
   await expect(ext.processManager.start()).rejects.toMatchObject({
     message: 'device.pv210.materials_please_confirm',
@@ -320,7 +322,7 @@ test('a print on film that the roaster does not take waits while there is one', 
   });
 });
 
-test('two taps order one print, also once more, but none that was withdrawn between them', async () => {
+test('two taps order one print, even when it is repeated, but not if it was withdrawn between them', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const { processManager: job } = ext;
@@ -354,7 +356,7 @@ test.each([1, 2])('a design that is cancelled at its picture %i is not made any 
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
-test('a print goes once more on its own film, whatever film the open design is for', async () => {
+test('a print is repeated on its own film, whatever film the open design is for', async () => {
   const ext = await startApp('PV210');
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
   await prepare(ext);
@@ -366,7 +368,7 @@ test('a print goes once more on its own film, whatever film the open design is f
   await ext.processManager.cancel(again.taskId);
 });
 
-test('"print again" behind a finished print is not for another one that was cancelled meanwhile', async () => {
+test('"print again" after a finished print does not repeat another one that was cancelled meanwhile', async () => {
   const ext = await startApp('PV210');
   const print = (options = {}) => ext.processManager.startRipProcessForKws(options);
   await prepare(ext);
@@ -382,7 +384,7 @@ test('"print again" behind a finished print is not for another one that was canc
   expect(await print({ reuseExistingZip: true })).toBeNull();
 });
 
-test('going on with a paused print fails for the lost link, and not as if none were paused', async () => {
+test('resuming a paused print fails because of the lost link, and not because none were paused', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const { taskId } = (await ext.processManager.startRipProcessForKws())!;
@@ -395,7 +397,7 @@ test('going on with a paused print fails for the lost link, and not as if none w
   await ext.processManager.cancel(taskId);
 });
 
-test('a lid that was opened while the link was lost is seen ahead of a start', async () => {
+test('a lid that was opened while the link was lost is noticed before a start', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const { taskId } = (await ext.processManager.startRipProcessForKws())!;
@@ -424,7 +426,7 @@ test('a job without its colour profile or its pictures is not sent', async () =>
   }
 });
 
-test('a job is not made without its colour profile while the phone does not tell whether that is there', async () => {
+test('a job is not made without its colour profile while the phone does not say whether that is there', async () => {
   const ext = await startApp('PV230');
   await phone.files.write('/AppData/PV230/icc/720x900.icm', 'profile');
   const { exists } = ext.fileHelper;
@@ -460,7 +462,7 @@ test.each([
   expect(ext.processManager.getProcessingState().lastError).toContain('startRipProcessForKws');
 });
 
-test('what the phone can not remove is not printed in place of the next design', async () => {
+test('files that the phone can not remove are not printed in place of the next design', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const spy = vi.spyOn(ext.fileHelper, 'removeSync').mockRejectedValue(new Error('locked'));
@@ -506,7 +508,7 @@ test.each([
   ['zipFiles', '1/preTask.zip'],
   ['copy', 'whiteLayer.png'],
 ] as const)(
-  'a full phone that only answers its %s of %s prints neither the last design nor a part of this one',
+  'a full phone that only claims to have done its %s of %s prints neither the last design nor a part of this one',
   async (method, lost) => {
     const ext = await startApp('PV210');
     await openPage(ext);
@@ -524,7 +526,7 @@ test.each([
   },
 );
 
-test('a design of the page is printed as it was drawn, and drawn anew when its settings are not those of its preview', async () => {
+test('a design of the page is printed as it was drawn, and drawn again when its settings differ from those of its preview', async () => {
   const ext = await startApp('PV210');
   await openPage(ext);
   const draw = vi.spyOn(ext.getCanvas() as unknown as { exportPrintImg(): unknown }, 'exportPrintImg');
@@ -586,7 +588,7 @@ test('a design of the page is not ordered through the cloud alone: the printer w
   expect(ordered).not.toHaveBeenCalled();
 });
 
-test('a design of the page is not printed by a calibration that another phone has replaced', async () => {
+test('a design of the page is not printed with a calibration that another phone has replaced', async () => {
   const ext = await startApp('PV210');
   const { configs } = machineOf('PV210');
   await openPage(ext);
@@ -620,7 +622,7 @@ test('a print of the page finds its calibration, though an update has moved the 
   await ext.processManager.cancel();
 });
 
-test('a printer that has lost its calibration prints by the last one', async () => {
+test('a printer that has lost its calibration prints with the last one', async () => {
   const ext = await startApp('PV210');
   const { configs } = machineOf('PV210');
   const { printerCali } = configs;
@@ -635,7 +637,7 @@ test('a printer that has lost its calibration prints by the last one', async () 
   await ext.processManager.cancel();
 });
 
-test('a print of the page that is cancelled ahead of its start leaves no record', async () => {
+test('a print of the page that is cancelled before its start leaves no record', async () => {
   const ext = await startApp('PV210');
   await openPage(ext);
   await ext.processManager.createPVTask();
@@ -646,7 +648,7 @@ test('a print of the page that is cancelled ahead of its start leaves no record'
   await vi.waitFor(async () => expect(await record()).toBeUndefined());
 });
 
-test('a print of the page does not begin on film that the roaster does not take, whatever film is chosen since', async () => {
+test("a print of the page does not begin on film that the roaster can't process, whatever film was chosen since", async () => {
   const ext = await startApp('PV210');
   await plugRoaster(ext, false);
   await openPage(ext);
@@ -664,7 +666,7 @@ test('a print of the page does not begin on film that the roaster does not take,
   await ext.processManager.cancel();
 });
 
-test('a page prints nothing while neither the printer nor the phone tells the calibration', async () => {
+test('a page prints nothing while neither the printer nor the phone answers with the calibration', async () => {
   let isSilent = true;
   const ext = await startApp('PV210', {
     async pass(_, request, send) {
@@ -676,7 +678,7 @@ test('a page prints nothing while neither the printer nor the phone tells the ca
   await ext.fileHelper.removeSync(file);
   await openPage(ext);
   await expect(ext.processManager.createPVTask()).rejects.toThrow('calibration');
-  // The app has ended while it kept it.
+  // The app was closed while it wrote the file.
   await phone.files.write(file, '{"version":');
   await expect(ext.processManager.createPVTask()).rejects.toThrow('calibration');
   isSilent = false;
@@ -687,7 +689,7 @@ test('a page prints nothing while neither the printer nor the phone tells the ca
 const BUSY = { code: 503, msg: 'busy' };
 
 test.each(['uploadFile', 'createTask'] as const)(
-  'a design of the page that is cancelled at its "%s" is gone',
+  'a design of the page that is cancelled during its "%s" is gone',
   async (step) => {
     const ext = await startApp('PV210');
     await openPage(ext);
@@ -720,7 +722,7 @@ test('a cancelled print of the page whose file the printer never answers does no
   await made;
 });
 
-test('a print that the printer begins without an answer is told as begun, and goes on', async () => {
+test('a print that the printer begins without an answer is reported as begun, and goes on', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const { taskId } = (await ext.processManager.startRipProcessForKws())!;
@@ -748,7 +750,7 @@ async function print(ext: FilmPrinterExt): Promise<string> {
 test.each([
   ['FILM_VALUE_LOW', 'device.pv210.FILM_VALUE_LOW.title'],
   ['lidOpen', 'device.pv210.please_close_lid：device.pv210.top_lid'],
-])('%s holds a print until somebody has seen to it', async (trouble, message) => {
+])('%s pauses a print until the user has dealt with it', async (trouble, message) => {
   const ext = await startApp('PV210');
   const machine = machineOf('PV210');
   const stage = () => ext.processManager.getProcessingState().stage;
@@ -764,7 +766,7 @@ test.each([
   await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
 });
 
-test('what has held a print while the link was lost is told when it is back, once', async () => {
+test('the user is told once why a print was paused while the link was lost, when the link is back', async () => {
   const ext = await startApp('PV210');
   const run = (isLow: boolean) => machineOf('PV210').setSwitches({ FILM_VALUE_LOW: isLow } as object);
   onTestFinished(() => run(false));
@@ -778,7 +780,7 @@ test('what has held a print while the link was lost is told when it is back, onc
   await ext.processManager.cancel(taskId);
 });
 
-test('a failed fan is told behind the print, also when the link was lost in it', async () => {
+test('a failed fan is reported after the print, even if the link was lost during it', async () => {
   const ext = await startApp('PV210');
   const run = (isOn: boolean) => machineOf('PV210').setSwitches({ SMOKE_FAN_FIND_EXCEPTION: isOn } as object);
   onTestFinished(() => run(false));
@@ -816,7 +818,7 @@ test('a pause goes to the printer whatever the printer is busy with', async () =
 });
 
 test.each([false, true])(
-  'a print that waits at a printer that is lost by now is none to start until that is back; of the page: %s',
+  "a waiting print can't be started while its printer is disconnected; of the page: %s",
   async (isOfPage) => {
     const ext = await startApp('PV210');
     const stage = () => ext.processManager.getProcessingState().stage;
@@ -841,7 +843,7 @@ test.each([false, true])(
   },
 );
 
-test('a print that was lost in a power cut is told as cancelled, and is none to start', async () => {
+test("a print that was lost in a power cut is reported as cancelled, and can't be started", async () => {
   const ext = await startApp('PV210');
   const machine = machineOf('PV210');
   const taskId = await print(ext);
@@ -856,7 +858,7 @@ test('a print that was lost in a power cut is told as cancelled, and is none to 
   await vi.waitFor(() => expect(ext.isDeviceStartup).toBe(false));
 });
 
-test('a print that the printer gives up is told as cancelled, with the reason, and is none to go on with', async () => {
+test("a print that the printer gives up is reported as cancelled, with the reason, and can't be resumed", async () => {
   const ext = await startApp('PV210');
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
   await prepare(ext);
@@ -871,7 +873,7 @@ test('a print that the printer gives up is told as cancelled, with the reason, a
   await expect(ext.processManager.start()).rejects.toThrow('no print to start');
 });
 
-test('a print that the printer leaves out of its queue once goes on, and can be cancelled at that moment', async () => {
+test("a print that is missing from the printer's queue once goes on, and can be cancelled at that moment", async () => {
   const ext = await startApp('PV210');
   const machine = machineOf('PV210');
   onTestFinished(() => void Object.assign(machine, { distort: undefined }));
@@ -919,7 +921,7 @@ describe('a print that the printer lists without its id', () => {
     expect(machine.ways.phase!()).toBe('idle');
   });
 
-  test('is not cancelled in the place of a lost one when another phone has sent it', async () => {
+  test('is not cancelled in place of a lost one if another phone has sent it', async () => {
     const ext = await startApp('PV210');
     await print(ext);
     listWithoutId('another phone');
@@ -930,7 +932,7 @@ describe('a print that the printer lists without its id', () => {
 });
 
 describe('a cancel wins', () => {
-  /** Cancels from inside of the call. */
+  /** Cancels the print while the named call is running, or right after it. */
   function cancelDuring<T extends object>(owner: T, call: keyof T, ext: FilmPrinterExt, isAfter = false) {
     const before = owner[call] as (...args: unknown[]) => Promise<unknown>;
     const spy = vi.spyOn(owner as Record<string, () => unknown>, call as string);
@@ -986,7 +988,7 @@ describe('a cancel wins', () => {
     }
   });
 
-  test('and a second one leaves the next print alone', async () => {
+  test('and a second cancel leaves the next print alone', async () => {
     const ext = await startApp('PV210');
     const cancelled = await print(ext);
     await ext.processManager.cancelProcessing(cancelled);
@@ -1005,7 +1007,7 @@ describe('a cancel wins', () => {
     expect(stop).toHaveBeenCalledOnce();
   });
 
-  test('and a second tap, which names none, leaves the next one that waits alone', async () => {
+  test('and a second tap, which names no print, leaves the next one that waits alone', async () => {
     const ext = await startApp('PV210');
     await print(ext);
     await prepare(ext);
@@ -1019,7 +1021,7 @@ describe('a cancel wins', () => {
   test.each([
     ['leaves the next one that waits alone', false],
     ['ends the next one that is being started', true],
-  ])('and one that comes just as a print has ended %s', async (_, isStarted) => {
+  ])('and a cancel that comes just as a print has ended %s', async (_, isStarted) => {
     const ext = await startApp('PV210');
     printFor(SHORT);
     await print(ext);
@@ -1049,13 +1051,13 @@ describe('a cancel wins', () => {
       await print(ext);
       await vi.waitFor(() => expect(processManager.state.stage).toBe(stage));
     }
-    // By then the printer has told its queue again.
+    // By then the printer has listed its queue again.
     await ext.taskController.updateTaskData();
     await processManager.cancel();
     expect(machine.ways.phase!()).toBe('idle');
   });
 
-  test('but not over a printer that refuses it', async () => {
+  test('but not if the printer refuses it', async () => {
     const ext = await startApp('PV210');
     await prepare(ext);
     const { taskId } = (await ext.processManager.startRipProcessForKws())!;
@@ -1117,7 +1119,7 @@ test('after many prints and a new start the phone has the files of those that ar
   expect(await otherFiles()).toEqual(others);
 });
 
-test('a print that is cancelled right behind the notice that its film lies askew stays cancelled', async () => {
+test('a print that is cancelled right after the notice that its film lies askew stays cancelled', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const { taskId } = (await ext.processManager.startRipProcessForKws())!;

@@ -30,7 +30,7 @@ async function startPrint(isBegun = true) {
 const pause = ({ processManager }: FilmPrinterExt) => processManager.pause();
 const cancel = ({ processManager }: FilmPrinterExt) => processManager.cancel();
 
-/** The printer answers an order at once, and takes it up seconds later. */
+/** Makes the printer confirm an order at once, but carry it out only seconds later. */
 function takeUpLate(path = 'GET /task/start'): void {
   const { [path]: carryOut } = calls;
   calls[path] = (...request) => {
@@ -50,7 +50,7 @@ test.each<[string, string, 'motionStop' | 'completePrintCalib', Run, Run]>([
     (ext) => ext.startAutoCalibration(),
     (ext) => ext.cancelCalibration(),
   ],
-])('a %s that a slow printer begins only behind its stop is stopped again', async (...row) => {
+])('a %s that a slow printer begins only after its stop is stopped again', async (...row) => {
   const [, path, name, start, stop] = row;
   const ext = await startApp('PV210');
   const stops = vi.spyOn(ext.apis!, name);
@@ -64,7 +64,7 @@ test.each<[string, string, 'motionStop' | 'completePrintCalib', Run, Run]>([
 test.each<[string, string, Run, Run]>([
   ['head', 'POST /motion/stop', (ext) => ext.motionAlwaysGo('x', 1), (ext) => ext.motionStop()],
   ['film', 'POST /motion/always_go', (ext) => ext.roasterFeedPapel(100), (ext) => ext.roasterStopMotion()],
-])('who stops a %s that goes on all the same hears so', async (_, path, start, stop) => {
+])('the user is told when a %s goes on after he has stopped it', async (_, path, start, stop) => {
   const ext = await startApp('PV210');
   const said = vi.spyOn(ext, 'showMessage');
   await start(ext);
@@ -92,7 +92,7 @@ test.each<[string, string, Run, Run]>([
     (ext) => ext.powderLoop('start', 'loop'),
     (ext) => ext.powderLoop('stop', 'loop'),
   ],
-])('a stop of the %s that a busy printer has lost is told again', async (_, phase, start, stop) => {
+])('a stop of the %s that a busy printer has lost is sent again', async (_, phase, start, stop) => {
   const ext = await startApp('PV210');
   await start(ext);
   expect(machine.ways.phase!()).toBe(phase);
@@ -107,7 +107,7 @@ test.each<[string, string, Run, Run]>([
 test.each([
   ['at work', true, 'POST /processing/stop'],
   ['that waits', false, 'GET /task/cancel'],
-])('so is the cancel of a print %s', async (_, isBegun, path) => {
+])('the cancel of a print %s that a busy printer has lost is sent again', async (_, isBegun, path) => {
   const { ext } = await startPrint(isBegun);
   const { [path]: carryOut } = calls;
   calls[path] = () => {
@@ -124,7 +124,7 @@ test.each([
   ['PAUSED', 'PAUSE_PROCESS', 'POST /processing/stop', cancel, []],
   ['WAIT_START', 'WAIT_START', 'GET /task/cancel', cancel, []],
 ])(
-  'a printer that is at %s (%s), answers %s and ignores it has not left off, also when it does not tell',
+  'a printer that is at %s (%s), confirms %s and ignores it does not count as stopped, even if it does not report',
   async (status, shown, path, command, left) => {
     const { ext, stage } = await startPrint(status !== 'WAIT_START');
     if (status === 'PAUSED') await pause(ext);
@@ -155,7 +155,7 @@ test.each([
 test.each([
   ['printer', (_: FilmPrinterExt) => undefined],
   ['cloud', (ext: FilmPrinterExt) => leaveLan(ext, machine, { bringsReplies: true })],
-])('a print is held, goes on and is ended, also when the %s answers slowly', async (_, takeRoad) => {
+])('a print is paused, goes on and is ended, even when the %s answers slowly', async (_, takeRoad) => {
   const { ext } = await startPrint();
   takeRoad(ext);
   onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
@@ -168,7 +168,7 @@ test.each([
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('a printer that answers a pause and cuts on has not left off', async () => {
+test('a printer that confirms a pause but goes on cutting does not count as paused', async () => {
   const { ext } = await startPrint();
   const { printTasks } = (await calls['GET /task/list']!(machine, {} as never)) as {
     printTasks: PrintTask[];
@@ -186,7 +186,7 @@ const hidden = { tasks: [], historyTasks: [], noTaskData: true };
 
 const takeCloud = (ext: FilmPrinterExt) => leaveLan(ext, machine);
 
-test('through the cloud alone a print is held, goes on and is ended, and the user hears so', async () => {
+test('through the cloud alone a print is paused, goes on and is ended, and the user is told', async () => {
   const { ext, stage } = await startPrint(false);
   takeCloud(ext);
   await ext.processManager.start();
@@ -195,13 +195,13 @@ test('through the cloud alone a print is held, goes on and is ended, and the use
   await pause(ext);
   expect(machine.ways.phase!()).toBe('paused');
   await ext.processManager.continueProcess();
-  // The phone's record still has it waiting.
+  // In the phone's record the print is still waiting.
   await cancel(ext);
   expect(machine.ways.phase!()).toBe('idle');
   await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 });
 
-test('what a printer does through the cloud alone is shown also when its notices are lost', async () => {
+test('what a printer does through the cloud alone is shown, even when its notices are lost', async () => {
   const { ext, stage } = await startPrint(false);
   takeCloud(ext);
   vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
@@ -215,7 +215,7 @@ test('what a printer does through the cloud alone is shown also when its notices
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('through the cloud alone the list of prints calls none that runs or is paused a waiting one', async () => {
+test('through the cloud alone the list of prints shows no running or paused print as waiting', async () => {
   const { ext } = await startPrint(false);
   await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(1));
   takeCloud(ext);
@@ -228,7 +228,7 @@ test('through the cloud alone the list of prints calls none that runs or is paus
   await cancel(ext);
 });
 
-/** A new start of the app, which finds the cloud alone. */
+/** Restarts the app, which then reaches the printer through the cloud alone. */
 async function restart(before: FilmPrinterExt) {
   closeApp(before);
   const pass: Passage = async (entry, _, send) => (entry.name === 'getDeviceTasks' ? hidden : send());
@@ -237,7 +237,7 @@ async function restart(before: FilmPrinterExt) {
   return { ext, stage: () => ext.processManager.getProcessingState().stage };
 }
 
-test('a start that only the cloud has answered is not told as begun', async () => {
+test('a start that only the cloud has answered is not reported as begun', async () => {
   const { ext, stage } = await startPrint(false);
   takeCloud(ext);
   const path = 'GET /task/start';
@@ -271,7 +271,7 @@ test.each([
   },
 );
 
-test('so is a print behind a gap of the network', async () => {
+test('a print that only the cloud reports can be cancelled after a gap of the network', async () => {
   const { ext, stage } = await startPrint();
   takeCloud(ext);
   ext.onDisconnect();
@@ -283,13 +283,13 @@ test('so is a print behind a gap of the network', async () => {
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('a print that only the phone remembers is shown no longer than the printer can be at it', async () => {
+test('a print that only the phone remembers is shown no longer than the printer can take for it', async () => {
   const { ext: before } = await startPrint();
   const { ext, stage } = await restart(before);
   await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
   vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
   await calls['POST /processing/stop']!(machine, {} as never);
-  // It may only rest between two steps.
+  // The printer may only be resting between two steps.
   await sleep(10_000);
   expect(stage()).toBe('START_PROCESS');
   await sleep(195_000);
@@ -301,7 +301,7 @@ test('a print that only the phone remembers is shown no longer than the printer 
   await calls['POST /processing/stop']!(machine, {} as never);
 });
 
-test('nor when the printer tells of the print of another phone, and a pause makes it none to go on with', async () => {
+test("a print that only the phone remembers is not shown once the printer reports another phone's, and can't be resumed after a pause", async () => {
   const { ext: before } = await startPrint();
   const { ext, stage } = await restart(before);
   await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
@@ -323,7 +323,7 @@ test('through the cloud alone a pause that is confirmed late does not bring a ca
   expect([machine.ways.phase!(), stage()]).toEqual(['idle', 'CANCEL_PROCESS']);
 });
 
-test('through the cloud alone the next print of this phone can be started, too, but not behind a lost link', async () => {
+test('through the cloud alone the next print of this phone can be started, too, but not after a lost link', async () => {
   const { ext, stage } = await startPrint();
   const sent: string[] = [];
   for (let count = 0; count < 3; count++) {
@@ -332,7 +332,7 @@ test('through the cloud alone the next print of this phone can be started, too, 
   }
   await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(4));
   takeCloud(ext);
-  // Some printers list a print for a while when it has ended.
+  // Some printers list a print for a while after its end.
   const { deviceTasks } = ext.taskController;
   deviceTasks.unshift({ ...deviceTasks[0]!, id: 'before', currentStatus: 'FINISH_PROCESS' });
   await ext.processManager.cancel(sent[2]);
@@ -353,7 +353,7 @@ test('through the cloud alone the next print of this phone can be started, too, 
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('through the cloud alone a print that begins right behind the one before is shown as begun', async () => {
+test('through the cloud alone a print that begins right after the one before is shown as begun', async () => {
   const { ext } = await startPrint();
   await prepare(ext);
   const next = (await ext.processManager.startRipProcessForKws())!.taskId;
@@ -404,13 +404,13 @@ test.each([
     await expect(cancel(ext)).rejects.toThrow('it may still start or go on');
     expect(stage()).toBe('START_PROCESS');
     await sleep(190_000);
-    // One without an answer has been told again.
+    // A cancel without an answer has been sent again by now.
     await cancel(ext).catch(() => undefined);
     expect(stage()).toBe('CANCEL_PROCESS');
   },
 );
 
-test('a cancel also ends a print of whose beginning the cloud has not told yet', async () => {
+test('a cancel also ends a print whose beginning the cloud has not reported yet', async () => {
   const { ext } = await startPrint(false);
   takeCloud(ext);
   const { socketHandler } = ext;
@@ -421,7 +421,7 @@ test('a cancel also ends a print of whose beginning the cloud has not told yet',
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('who was away starts nothing through the cloud alone: the next print may be that of another phone', async () => {
+test('after a lost link no print is started through the cloud alone: the next one may be that of another phone', async () => {
   const { ext } = await startPrint(false);
   takeCloud(ext);
   ext.onDisconnect();
@@ -430,7 +430,7 @@ test('who was away starts nothing through the cloud alone: the next print may be
   await cancel(ext);
 });
 
-test('who was away is not sent to look at his ended print while the printer is at that of another phone', async () => {
+test('after a lost link the user is not asked to look after his ended print while the printer works for another phone', async () => {
   const { ext, stage } = await startPrint();
   const told = vi.spyOn(ext, 'emitExtMsg');
   const hasTold = () => told.mock.calls.some(([name]) => name === 'ext:native:toast');
@@ -447,7 +447,7 @@ test('who was away is not sent to look at his ended print while the printer is a
   expect(hasTold()).toBe(true);
 });
 
-test('a print that has ended while only the cloud was there is none to cancel in place of another', async () => {
+test('cancelling a print that has ended while only the cloud was there does not cancel another one', async () => {
   const { job } = machine.times;
   machine.times.job = 60_000;
   const { ext, stage } = await startPrint();
@@ -464,10 +464,10 @@ test('a print that has ended while only the cloud was there is none to cancel in
   await calls['POST /processing/stop']!(machine, {} as never);
 });
 
-test('a cancel of which only the cloud knows is over, and ends no print of another phone', async () => {
+test('a cancel that only the cloud has reported is not repeated, and ends no print of another phone', async () => {
   const { ext } = await startPrint();
   takeCloud(ext);
-  // As long as the LAN is taken for alive, nobody listens to the cloud.
+  // The app ignores the cloud's notices as long as it believes that the LAN works.
   vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
   await cancel(ext);
   machine.setSwitches({ otherPhonePrints: true } as object);
@@ -477,7 +477,7 @@ test('a cancel of which only the cloud knows is over, and ends no print of anoth
   await calls['POST /processing/stop']!(machine, {} as never);
 });
 
-test('a print whose cancel is answered too late is not told as going on', async () => {
+test('a print whose cancel is answered too late is not reported as going on', async () => {
   const { ext } = await startPrint();
   const path = 'POST /processing/stop';
   const { [path]: carryOut } = calls;
@@ -491,7 +491,7 @@ test('a print whose cancel is answered too late is not told as going on', async 
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('who leaves a printer right behind a cancel does so when the print has ended', async () => {
+test('leaving a printer right after a cancel waits until the print has ended', async () => {
   const { ext } = await startPrint();
   onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
   machine.setSwitches({ answerDelay: 500 });
@@ -501,7 +501,7 @@ test('who leaves a printer right behind a cancel does so when the print has ende
   await cancelled;
 });
 
-test('who leaves a printer that is making a task of his print does so when that is taken back', async () => {
+test("leaving a printer that is still creating a print's task waits until that is taken back", async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const path = 'POST /task/create';
@@ -521,7 +521,7 @@ test('who leaves a printer that is making a task of his print does so when that 
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('a pause holds the print, though the tap to go on came right before it', async () => {
+test('a pause stops the print, though it was tapped right after "go on"', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   const { processManager: job } = ext;
@@ -536,7 +536,7 @@ test('a pause holds the print, though the tap to go on came right before it', as
   await job.cancel();
 });
 
-test('who goes on with a print that is still being paused has it printed on', async () => {
+test('a print that is resumed while it is still being paused goes on', async () => {
   const { ext } = await startPrint();
   const paused = pause(ext);
   await ext.processManager.continueProcess();
@@ -545,7 +545,7 @@ test('who goes on with a print that is still being paused has it printed on', as
   await cancel(ext);
 });
 
-test('a pause also holds a print with which a slow printer has yet to go on', async () => {
+test('a pause also stops a print that a slow printer has yet to resume', async () => {
   const { ext } = await startPrint();
   await pause(ext);
   await vi.waitFor(() => expect(ext.processManager.state.stage).toBe('PAUSE_PROCESS'));
@@ -579,7 +579,7 @@ test.each([
   },
 );
 
-test('a calibration whose cancel is answered and ignored is not told as cancelled', async () => {
+test('a calibration whose cancel is confirmed but ignored is not reported as cancelled', async () => {
   const ext = await startApp('PV210');
   const path = 'POST /calibration/complete';
   const { [path]: carryOut } = calls;

@@ -1,6 +1,6 @@
 import { MachineRefusal } from '../request';
 
-/** Where the carriage's way ends, and how much of it takes a second, in the printer's own units. */
+/** The end of the carriage's way and its speed per second, in the printer's own units. */
 const END = 600;
 const SPEED = 60;
 

@@ -74,7 +74,7 @@ const orders = [
   { order: 'pausePrint', reach: print, give: hold, status: ['PAUSED'] },
   { order: 'cancelPrint', reach: print, give: cancel, status: [] },
 ];
-/** What the user has heard to have failed does not go on by itself. */
+/** What was reported to the user as failed must not go on by itself. */
 const withoutLink: Record<string, { status?: string[]; isTold: boolean }> = {
   uploadFile: { status: [], isTold: true },
 };
@@ -94,7 +94,7 @@ test.each(
   vi.spyOn(apis, row.order).mockImplementationOnce(async (request) => {
     const answer = ask!(request);
     answer.catch(() => undefined);
-    // Where the link holds, it lies there when the phone wakes.
+    // If the link survives the sleep, the answer is there when the phone wakes.
     if (row.seconds < LINK_SECONDS) await answer;
     await sleep(ext, row.seconds);
     return answer;
@@ -107,7 +107,7 @@ test.each(
   expect({ status: await states(), isTold: hasFailed }).toEqual({ status: row.status, isTold: row.isTold });
 });
 
-test('how long a print has been under way counts the time without a link, too', async () => {
+test('the time that a print has taken includes the time without a link', async () => {
   const ext = await startApp(MODEL);
   await print(ext);
   await reconnect(ext, () => after(100_000).then(() => undefined));
@@ -115,7 +115,7 @@ test('how long a print has been under way counts the time without a link, too', 
   await vi.waitFor(() => expect(elapsed()).toBeGreaterThan(80_000));
 });
 
-test('a print that was held while the phone slept shows how long it was printed', async () => {
+test('a print that was paused while the phone slept shows how long it was printed', async () => {
   const ext = await startApp(MODEL);
   await print(ext);
   await after(40_000);
@@ -124,7 +124,7 @@ test('a print that was held while the phone slept shows how long it was printed'
   await vi.waitFor(() => expect(ext.processManager.state.elapsedTimeMs).toBeLessThan(100_000));
 });
 
-test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
+test.each(sleeps)('a cancel that is lost in a sleep of %i s wins', async (seconds) => {
   const ext = await startApp(MODEL);
   await print(ext);
   machine.setSwitches({ silent: true });
@@ -148,7 +148,7 @@ test.each(['PRINTING', 'CUTTING'])('a cancel without a link wins once it is back
   await vi.waitFor(async () => expect(await states()).toEqual([]));
 });
 
-test('so does one whose link is lost while the printer is asked for its queue', async () => {
+test('a cancel whose link is lost while the printer is asked for its queue wins, too', async () => {
   const ext = await startApp(MODEL);
   await print(ext);
   machine.setSwitches({ silent: true });
@@ -162,7 +162,7 @@ test('so does one whose link is lost while the printer is asked for its queue', 
   await vi.waitFor(() => expect(stageOf(ext)).toBe('CANCEL_PROCESS'));
 });
 
-test('a print that ends while the phone sleeps is told as finished', async () => {
+test('a print that ends while the phone sleeps is reported as finished', async () => {
   const { job } = machine.times;
   machine.times.job = 2000;
   onTestFinished(() => void Object.assign(machine.times, { job }));
@@ -175,7 +175,7 @@ test('a print that ends while the phone sleeps is told as finished', async () =>
   await vi.waitFor(() => expect(stageOf(ext)).toBe('FINISH_PROCESS'));
 });
 
-test('a head that a finger was to move stays where it is when the phone has slept', async () => {
+test('a head that a finger on the button was to move stays where it is when the phone has slept', async () => {
   const ext = await startApp(MODEL);
   const { workHead, motionAlwaysGo } = ext.apis!;
   const go = vi.spyOn(ext.apis!, 'motionAlwaysGo').mockImplementation(motionAlwaysGo);
@@ -194,7 +194,7 @@ test('a head that a finger was to move stays where it is when the phone has slep
 test.each([
   ['cleaning', (ext: FilmPrinterExt) => ext.cleanPrintHead({})],
   ['calibration', (ext: FilmPrinterExt) => ext.startAutoCalibration()],
-])('no %s begins behind a sleep of the phone while the printer woke', async (_, order) => {
+])('no %s begins if the phone has slept while the printer woke up', async (_, order) => {
   const ext = await startApp(MODEL);
   machine.setSwitches({ asleep: true } as object);
   await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
@@ -222,6 +222,6 @@ test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (se
     await vi.waitFor(() => expect(machine.switches.power).toBe(true));
   });
   await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'));
-  // With the test its clock ends, and the printer would never be ready.
+  // The fast clock ends with the test, and the printer would never become ready.
   await vi.waitFor(() => expect(ext.isDeviceStartup).toBe(false));
 });

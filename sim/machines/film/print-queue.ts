@@ -7,18 +7,18 @@ import { MachineRefusal } from '../request';
 /** How a printer says that a task can't be taken from the queue any more. */
 const ALREADY_BEGUN = 1;
 const JOB_FILE = 1;
-/** As it lies in the archive. */
+/** The name of the preview in the archive. */
 const PICTURE = 'preLook.png';
 const PASSES = 20;
 const HISTORY = 20;
-/** A print whose data does not come is given up. */
+/** A print whose data doesn't arrive within this time is given up. */
 const PATIENCE_MS = 30_000;
-/** So long the queue may also tell of a print that has ended, in seconds. */
+/** How long the queue may still list a print that has ended, in seconds. */
 const KEPT_S = 60;
 /** The shares of a print's time that its film is cut, and then heated. */
 const CUTTING = 0.1;
 const HEATING = 0.3;
-/** Of a print, in a printer that rests. */
+/** After so many passes a printer rests, if its switch says so. */
 const PASSES_UNTIL_REST = 7;
 
 export interface TaskOrder {
@@ -57,7 +57,7 @@ const now = () => Math.round(Date.now() / 1000);
 /** The prints of all phones, one after another. Each waits for its start. */
 export class PrintQueue {
   readonly history: PrintTask[] = [];
-  /** Between two steps of a print it says that it is idle. */
+  /** During this rest between two steps of a print, the printer reports to be idle. */
   isResting = false;
   private readonly tasks: PrintTask[] = [];
   private readonly pictures = new Map<string, string>();
@@ -81,7 +81,7 @@ export class PrintQueue {
     return this.isPrinting || ['PAUSED', 'CUTTING'].includes(this.current?.status ?? '');
   }
 
-  /** Behind a pause it has another word for that. */
+  /** After a pause, the status of a running print is CONTINUE. */
   get isPrinting(): boolean {
     return ['PRINTING', 'CONTINUE'].includes(this.current?.status ?? '');
   }
@@ -101,7 +101,7 @@ export class PrintQueue {
     return { task: this.add(id, order), total: this.tasks.length };
   }
 
-  /** Somebody at another phone wants a print, and it to begin as soon as its turn comes. */
+  /** Adds a print of another phone, which begins as soon as its turn comes. */
   createElsewhere(): void {
     const id = `T${Date.now()}${++this.count}`;
     this.impatient.add(id);
@@ -121,7 +121,7 @@ export class PrintQueue {
     return task;
   }
 
-  /** The next archive has the same name. */
+  /** Renames the archive, as the next one has the same name. */
   private async keepArchive(id: string): Promise<void> {
     const { files } = this.machine;
     const archive = files.path(JOB_FILE, 'output.zip');
@@ -134,7 +134,7 @@ export class PrintQueue {
     if (picture) this.pictures.set(id, `data:image/png;base64,${Buffer.from(picture).toString('base64')}`);
   }
 
-  /** The last one that has begun to come out. */
+  /** The film of the last print that has begun to come out. */
   get film() {
     const task = [...this.tasks, ...this.history].find(({ currentPrintPass }) => currentPrintPass > 0);
     const picture = task && this.pictures.get(task.id);
@@ -159,7 +159,7 @@ export class PrintQueue {
     return { taskId };
   }
 
-  /** Waits anew for the print data of the next print. */
+  /** Waits again for the print data of the next print. */
   awaitData(): object {
     clearTimeout(this.patience);
     const { current } = this;
@@ -185,7 +185,7 @@ export class PrintQueue {
     leaveOff(this.machine, () => this.current === current && this.isPrinting && this.hold());
   }
 
-  /** At once. */
+  /** Pauses the print at once. */
   hold(): void {
     this.stopTimer();
     this.tell('WORK_PAUSED', 'PAUSED');
@@ -199,12 +199,12 @@ export class PrintQueue {
     else end();
   }
 
-  /** The printer can't go on with it. */
+  /** Ends the current print, because the printer can't go on with it. */
   giveUp(): void {
     if (this.current && this.isAtWork) this.end(this.current, 'CANCELED', 'WORK_FAILED');
   }
 
-  /** Of tasks that wait. */
+  /** Removes a task that still waits. */
   cancel(taskId: unknown): void {
     const task = this.find(taskId);
     if (task === this.current && this.isAtWork) throw new MachineRefusal(ALREADY_BEGUN, 'it has begun');
@@ -303,7 +303,7 @@ export class PrintQueue {
     this.moveUp();
   }
 
-  /** Everybody comes nearer. The first one's data is wanted now, when a phone makes it. */
+  /** Moves the waiting tasks up. If a phone makes the first one's data, the printer now asks for it. */
   private moveUp(): void {
     for (const [index, task] of this.tasks.entries()) Object.assign(task, { index, waitIndex: index });
     const { current } = this;

@@ -60,7 +60,7 @@ async function connect(Model: typeof PV210 | typeof PV230, given?: SimulatedMach
   return { ext, machine, told, toasts };
 }
 
-/** Its firmware is older than the new protocol. */
+/** Starts a printer whose firmware is older than the new protocol. */
 async function startOldPrinter(): Promise<SimulatedMachine> {
   const { model, address } = machineOf('PV210');
   const options = {
@@ -79,7 +79,7 @@ test.each([
   ['PV210', PV210],
   ['PV230', PV230],
   ['PV210 of old firmware', PV210, startOldPrinter],
-])('a %s tells what it is, and carries out what pages ask', async (name, Model, start?) => {
+])('a %s reports what it is, and carries out what pages ask', async (name, Model, start?) => {
   // A clock that gets faster in the middle would end the link: its signs of life would come too late.
   onTestFinished(startFastClock());
   const { ext, machine } = await connect(Model, await start?.());
@@ -113,7 +113,7 @@ test.each([
   await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
 });
 
-test('a cleaning that a short loss of power has ended is over for the app, too', async () => {
+test('a cleaning that a short loss of power has ended is over in the app, too', async () => {
   const { ext, machine } = await connect(PV230);
   onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
   times.job = 1000 * JOB_MS;
@@ -124,7 +124,7 @@ test('a cleaning that a short loss of power has ended is over for the app, too',
   await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
 });
 
-test('so is a calibration whose printer the cloud has not missed: no further chart is printed', async () => {
+test('a calibration that a short loss of power has ended prints no further chart, though the cloud did not miss the printer', async () => {
   const { ext, machine } = await connect(PV230);
   onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
   times.job = 1000 * JOB_MS;
@@ -134,11 +134,11 @@ test('so is a calibration whose printer the cloud has not missed: no further cha
   const lose = async () => {
     for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
     await runningStatus!();
-    // A link that was lost alone ends nothing.
+    // Only losing the link doesn't end the calibration.
     expect(ext.calibration.calibrationAbort).toBe(false);
   };
   await lose();
-  // Neither does it while the printer tells only of a cleaning.
+  // Nor does it end while the printer only reports a cleaning.
   const { curStatus } = ext.deviceInfo;
   ext.apis!.runningStatus = async <T>() => ({ curMode: { mode: 'P_CLEAN' } }) as T;
   ext.updateDeviceInfo({ curStatus: 'P_CLEAN' });
@@ -178,7 +178,7 @@ test('an alarm reaches the user, but a warning waits for the end of the work', a
   expect(await ext.hasDeviceProcessingTask()).toBe(false);
 });
 
-test('an open lid keeps it from printing and from its calibration, and it says which lid', async () => {
+test('an open lid keeps a printer from printing and from its calibration, and the message says which lid', async () => {
   const { ext, machine, toasts } = await connect(PV210);
   machine.setSwitches({ lidOpen: true });
   const text = 'device.pv210.please_close_lid：device.pv210.top_lid';
@@ -189,7 +189,7 @@ test('an open lid keeps it from printing and from its calibration, and it says w
   expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
 });
 
-test('a sleeping printer is woken for what it is asked, and a deaf one is told as asleep', async () => {
+test('a sleeping printer is woken before it gets an order; one that does not react is reported as asleep', async () => {
   const { ext, machine } = await connect(PV210);
   const sleep = async () => {
     machine.setSwitches({ asleep: true } as object);

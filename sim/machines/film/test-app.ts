@@ -113,7 +113,7 @@ export async function startFilmPrinters({
     return new models[machineOf(name).model.deviceCode as Model](contexts, 'Mobile');
   }
 
-  /** A new start of the app beside the printer, which goes on with what it is at. */
+  /** Starts the app again, which goes on with what the printer is doing. */
   async function startApp(
     name: string,
     { isOtherPhone = false, pass }: { isOtherPhone?: boolean; pass?: Passage } = {},

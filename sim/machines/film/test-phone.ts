@@ -15,7 +15,7 @@ type Call = (...params: unknown[]) => Promise<unknown>;
 /** The phone's part in a print, without the relay between it and the page. */
 export interface TestPhone {
   readonly files: PhoneFiles;
-  /** What the native screens were told. */
+  /** The messages to the native screens. */
   readonly notices: Notice[];
   readonly fileHelper: object;
   readonly zqm: Record<string, Call>;

@@ -105,7 +105,7 @@ test.each(['PV210SIM0030', FIRST])('the next user of %s prints nothing of the la
   expect(await last.processManager.startRipProcessForKws()).toMatchObject({
     status: expect.stringContaining('WAIT'),
   });
-  // Since the app's new start he has not connected the printer.
+  // The user has not connected the printer since the app was restarted.
   await removePrepared(phone.fileHelper as FileHelper, {
     appDataPath: '/AppData',
     models: ['PV210', 'PV230'],
@@ -128,7 +128,7 @@ test('a print that a full phone can’t pack does not take the place of the last
   expect((await jobOf(FIRST, taskId)).params.process.printNum).toBe(2);
 });
 
-test('a printer that does not tell its calibration gets its own last one', async () => {
+test('a printer that does not answer with its calibration gets its own last one', async () => {
   for (const sn of [FIRST, SECOND]) machineOf(sn).configs.printerCali = { version: 2, name: sn };
   const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
   await prepare(first);
@@ -139,7 +139,7 @@ test('a printer that does not tell its calibration gets its own last one', async
   expect((await jobOf(FIRST, taskId)).calibration).toMatchObject({ name: FIRST });
 });
 
-test('a printer that was calibrated since prints by that, also once more', async () => {
+test('a printer that was calibrated since prints with the new calibration, even when a print is repeated', async () => {
   const { configs } = machineOf(FIRST);
   const calibrate = (name: string) => Object.assign(configs, { printerCali: { version: 2, name } });
   calibrate('before');

@@ -9,7 +9,7 @@ interface Care {
   end?: string;
 }
 
-/** What a printer does beside printing, how it calls it and what it tells of it. */
+/** The printer's maintenance tasks, with the names that it reports for them. */
 const cares = {
   clean: {
     busy: 'BUSY_CLEAN',
@@ -34,7 +34,7 @@ const cares = {
   },
 } satisfies Record<string, Care>;
 
-/** One thing at a time. */
+/** Runs the maintenance tasks, one at a time. */
 export function createUpkeep(machine: Machine, onChange: () => void) {
   let current: Care | undefined;
   let timer: NodeJS.Timeout | undefined;

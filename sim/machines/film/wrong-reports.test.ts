@@ -30,7 +30,7 @@ async function print(ext: FilmPrinterExt): Promise<void> {
   await vi.waitFor(() => expect(stageOf(ext)).toBe('START_PROCESS'));
 }
 
-/** In seconds, between two steps of the print. */
+/** Prints until the printer rests between two steps, for the given number of seconds. */
 async function printUntilRest(rest: number): Promise<FilmPrinterExt> {
   const ext = await startApp('PV210');
   await print(ext);
@@ -77,7 +77,7 @@ test('a print with a status that the app does not know is shown and can be cance
 });
 
 test.each([true, false])(
-  'a cancel that the printer refuses at a rest ends the print at its next step; it tells its queue: %s',
+  'a cancel that the printer refuses while it rests between two steps ends the print at its next step; it lists its queue: %s',
   async (isTold) => {
     const ext = await printUntilRest(15);
     const calls = machine.ways.calls!.new!;
@@ -109,12 +109,12 @@ test('a cancel that a resting printer carries out late is sent only once: a seco
   expect(stopped).toHaveBeenCalledOnce();
 });
 
-test('a cancel that was refused because its print had just ended ends none of another phone, though no queue is told', async () => {
+test('a cancel that was refused because its print had just ended ends none of another phone, though the queue is unknown', async () => {
   const ext = await startApp('PV210');
   await print(ext);
   vi.spyOn(ext.apis!, 'getDeviceTasks').mockRejectedValue(new Error('timeout'));
   vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
-  // An answer that was under way would tell of the end.
+  // An answer that is still on its way would report the end.
   await after(1000);
   await stop!(machine, {} as never);
   await ext.processManager.cancel().catch(() => undefined);
@@ -127,20 +127,20 @@ test('a cancel that was refused because its print had just ended ends none of an
 test('nobody cleans the head while the printer rests between two steps of a print', async () => {
   const ext = await printUntilRest(600);
   expect([stageOf(ext), ext.isDeviceAvailable({ action: 'clean' })]).toEqual(['START_PROCESS', false]);
-  // Else nobody would bring its data back behind a gap of the network.
+  // Otherwise the app would not connect the printer again by itself after a gap of the network.
   expect(ext.isInPVProcessing).toBe(true);
   expect(ext.isMoving).toBe(true);
-  // One that never goes on has to be seen to.
+  // If the print never goes on, the user has to be able to look after the printer.
   await after(200_000);
   expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
 });
 
-test('nor does another phone, which only knows of that print by the queue', async () => {
+test('another phone, which only knows that print from the queue, does not clean the head then either', async () => {
   const other = await startApp('PV210', { isOtherPhone: true });
   await printUntilRest(600);
   await vi.waitFor(() => expect(other.deviceInfo.curStatus).toBe('P_IDLE'));
   expect(stageOf(other)).toBe('IDLE');
-  // An alarm that asks for a hand in it goes by that.
+  // Alarms that ask the user to reach into the printer depend on this value.
   const isMoving = computed(() => other.isMoving);
   expect(isMoving.value).toBe(true);
   for (const action of ['clean', 'calibration', 'upgrade', 'cutting'] as const)
@@ -151,7 +151,7 @@ test('nor does another phone, which only knows of that print by the queue', asyn
   await vi.waitFor(() => expect(isMoving.value).toBe(false));
 });
 
-test('a print of another phone that has ended behind a lost LAN keeps nobody waiting', async () => {
+test('a print of another phone that has ended after the LAN was lost keeps nobody waiting', async () => {
   const other = await startApp('PV210', { isOtherPhone: true });
   const ext = await startApp('PV210');
   await print(ext);
@@ -166,7 +166,7 @@ test('a print of another phone that has ended behind a lost LAN keeps nobody wai
   expect(other.isDeviceAvailable({ action: 'clean' })).toBe(true);
 });
 
-test('nobody moves film, powder or head by hand there, and a finger that lifts later holds no print', async () => {
+test('between two steps of a print nothing can be moved by hand, and a finger that lifts later does not pause the print', async () => {
   const ext = await printUntilRest(15);
   const heard = vi.fn();
   machine.on('command', heard);
@@ -180,7 +180,7 @@ test('nobody moves film, powder or head by hand there, and a finger that lifts l
   expect((heard.mock.calls as [MachineRequest][]).filter(isMove)).toEqual([]);
 });
 
-test('but film that somebody feeds there all the same is stopped', async () => {
+test('film that is fed between two steps of a print anyway is stopped', async () => {
   const ext = await printUntilRest(600);
   const isFed = () => busyStatesOf(ext.deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
   const feed = machine.ways.calls!.new!['POST /motion/always_go']!;
@@ -194,7 +194,7 @@ test('but film that somebody feeds there all the same is stopped', async () => {
 test('a calibration that is cancelled between two of its steps does not go on', async () => {
   const ext = await startApp('PV210');
   await ext.startAutoCalibration();
-  // Then nobody waits any more for it to begin.
+  // By then the app no longer waits for the calibration to begin.
   await after(20_000);
   const { status } = machine.ways;
   const told = vi.spyOn(machine.ways, 'status').mockReturnValue({ curMode: { mode: 'P_IDLE' } });
@@ -210,7 +210,7 @@ test('a calibration that is cancelled between two of its steps does not go on', 
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
 });
 
-test('a print whose end was told too early is shown and cancelled again', async () => {
+test('a print whose end was reported too early is shown and cancelled again', async () => {
   const ext = await startApp('PV210');
   await print(ext);
   const { taskId } = ext.processManager.getProcessingState();
@@ -221,7 +221,7 @@ test('a print whose end was told too early is shown and cancelled again', async 
   expect(await states()).toEqual([]);
 });
 
-test('a cancel behind the end of its print is not sent, though the printer still says that it works', async () => {
+test('a cancel after the end of its print is not sent, though the printer still reports to be working', async () => {
   const ext = await startApp('PV210');
   await print(ext);
   // The app has not seen the end.
@@ -239,7 +239,7 @@ test('a cancel behind the end of its print is not sent, though the printer still
   expect(stageOf(ext)).toBe('FINISH_PROCESS');
 });
 
-/** Between two steps a printer may know of no print, whatever it is told or asked. */
+/** Makes the printer know of no print between two steps, whatever it is asked or ordered. */
 function restBetweenSteps(mode: string, ms: number, answer: () => object, printTasks: object[] = []): void {
   const calls = machine.ways.calls!.new!;
   const before = { ...calls };
@@ -265,7 +265,7 @@ test.each([
   ['Work', ignore],
   ['Work', refuse],
   ['P_IDLE', refuse],
-])('a cancel that the printer (%s) hears between two steps wins', async (mode, answer) => {
+])('a cancel that the printer (%s) gets between two steps wins', async (mode, answer) => {
   const ext = await startApp('PV210');
   await print(ext);
   restBetweenSteps(mode, 4000, answer);
@@ -273,7 +273,7 @@ test.each([
   await vi.waitFor(async () => expect([await states(), stageOf(ext)]).toEqual([[], 'CANCEL_PROCESS']));
 });
 
-test.each(['behind', 'ahead of'])('so does one whose app is closed %s its answer', async (when) => {
+test.each(['behind', 'ahead of'])('a cancel then wins, too, if the app ends %s its answer', async (when) => {
   const ext = await startApp('PV210');
   await print(ext);
   restBetweenSteps('P_IDLE', 6000, when === 'behind' ? refuse : () => new Promise(() => undefined));
@@ -286,10 +286,10 @@ test.each(['behind', 'ahead of'])('so does one whose app is closed %s its answer
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('so does one behind which the printer has refused to go on to the next start of the app', async () => {
+test('a cancel between two steps also wins when the printer refuses to go on after the next start of the app', async () => {
   const ext = await startApp('PV210');
   await print(ext);
-  // The printer begins before it has told its queue.
+  // The printer begins before it has listed its queue.
   await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(1));
   const [{ id }] = ext.taskController.deviceTasks as [{ id: string }];
   restBetweenSteps('P_IDLE', 6000, refuse);
@@ -302,7 +302,7 @@ test('so does one behind which the printer has refused to go on to the next star
   expect(machine.ways.phase!()).toBe('idle');
 });
 
-test('but a print that its user has gone on with behind a failed cancel outlives the app', async () => {
+test('a print that its user has resumed after a failed cancel goes on when the app is closed', async () => {
   const ext = await startApp('PV210');
   await print(ext);
   await ext.processManager.pause();
@@ -321,7 +321,7 @@ test('but a print that its user has gone on with behind a failed cancel outlives
 const waiting = { id: 'next', clientId: 'another-phone', status: 'WAIT_PRINT', index: 0 };
 
 test.each([[[]], [[waiting]]])(
-  'a cancel that comes when the print has passed for cancelled there wins, too, whoever waits: %j',
+  'a cancel also wins when the print has already seemed cancelled between two steps, whoever waits: %j',
   async (listed) => {
     const ext = await startApp('PV210');
     await print(ext);
@@ -338,7 +338,7 @@ test.each([
   ['Work', []],
   ['P_IDLE', []],
   ['Work', [waiting]],
-])('a pause that it (%s) hears there is told once it is held, whoever waits: %j', async (mode, listed) => {
+])('a pause between two steps (%s) counts once the print is held; waiting: %j', async (mode, listed) => {
   const ext = await startApp('PV210');
   await print(ext);
   restBetweenSteps(mode, 4000, ignore, listed);
@@ -346,7 +346,7 @@ test.each([
   expect(await states()).toEqual(['PAUSED']);
 });
 
-test('a waiting print that a printer lacks while it starts up is shown again, and is the next to start', async () => {
+test('a waiting print that the printer does not list while it starts up is shown again, and is the next to start', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
   await ext.processManager.startRipProcessForKws();

@@ -25,7 +25,7 @@ const RING: Colour = [20, 20, 24];
 const RING_MM = 3;
 const LINE_MM = 0.4;
 const GRAIN_MM = 7;
-/** So much of the bed's rim the material leaves free. */
+/** How much of the bed's rim the material leaves free, in mm. */
 const RIM = 20;
 
 /** A picture that a camera takes from above a point of the bed. */

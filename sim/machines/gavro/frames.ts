@@ -12,7 +12,7 @@ const modes: Record<string, string> = { P_IDLE: 'Idle', P_UPGRADE: 'Upgrade' };
 
 const state = (mode: string) => ({ '/v1/platform/device/state': { mode } });
 
-/** What the machine says, under the paths by which its app knows it. Nothing for what it does not tell. */
+/** Turns a report into the paths by which the app knows it. Undefined for what a Gavro does not report. */
 export function gavroFrame(
   { module, type, info }: Report,
   namesTask = true,

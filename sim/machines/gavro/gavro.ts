@@ -26,9 +26,9 @@ const PICTURE = 5;
 const NO_SUCH_FILE = -7;
 /** A whole move takes no longer than this, unless the machine's times say otherwise. */
 const MOVE_MS = 120;
-/** So long the machine looks at a new head. */
+/** How long the machine takes to recognise a new head. */
 const RECOGNISE_MS = 1500;
-/** The way of the measuring tip down to the empty bed. */
+/** How far the measuring tip moves down to the empty bed. */
 const TIP_MM = 31.5;
 const CAP_MM = 9.3;
 /** A head gets a little further than it works, in mm. */
@@ -62,7 +62,7 @@ const workStates = {
   done: 'finish',
 };
 
-/** What a job is told beside its file. */
+/** The parameters that come with a job's file. */
 interface JobParameter {
   taskID: string;
   filename: string;
@@ -93,7 +93,7 @@ export function gavroWays(machine: Machine): MachineWays {
   const lights: Record<string, number> = { near: 0, far: 0 };
   let aimingLaser = false;
   let isCalibrating = false;
-  /** Whose picture the machine sends all the time. */
+  /** The camera whose live picture the machine sends. */
   let live = '';
   let pictures = 0;
 
@@ -112,7 +112,7 @@ export function gavroWays(machine: Machine): MachineWays {
     return workStates[job.phase];
   }
 
-  /** The head has one thing to do at a time, and nobody's hand below it. */
+  /** The head does one thing at a time, and doesn't move while a hand may be below it. */
   function assertMovable(): void {
     if (busy.moving || busy.homing) throw new MachineRefusal(500, 'still moving');
     if (job.isBusy) throw new MachineRefusal(503, 'device is working');
@@ -170,7 +170,7 @@ export function gavroWays(machine: Machine): MachineWays {
     if (firmware.isBurning || job.isBusy || busy.measuring) throw new MachineRefusal(503, 'device is busy');
     await files.size(files.path(JOB_FILE, data.filename));
     if (!machine.switches.orderDelay) return takeJob(data);
-    // It says yes, and takes the job up later: a cancel in between is lost.
+    // The machine says yes, but takes the job later: a cancel in between is lost.
     const taken = takeTime(machine).then(() => takeJob(data));
     taken.catch((error) => console.warn('[Gavro]', error.message));
     return {};

@@ -1,7 +1,7 @@
 export interface GavroHead {
   type: string;
   sn: string;
-  /** By which a job names it. */
+  /** The name by which a job refers to the head. */
   workhead: string;
   manufacture?: string;
   /** How far it can go, in mm. */

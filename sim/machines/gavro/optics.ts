@@ -4,7 +4,7 @@
  */
 export interface Optics {
   scale: number;
-  /** Of the scale, for each mm of material. */
+  /** The share by which the scale grows for each mm of material. */
   growth: number;
   width: number;
   height: number;

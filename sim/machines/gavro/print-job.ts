@@ -4,7 +4,7 @@ import { workpieceOf } from '../workpiece';
 import type { Colour, Marks } from './bed-picture';
 
 const BURNT: Colour = [59, 35, 20];
-/** In front of what one ink prints stands its colour. */
+/** Each ink's part of the program begins with its colour. */
 const INK = /^# ink=#(\w{2})(\w{2})(\w{2})$/m;
 
 /** The archive of an inkjet job holds one program. */

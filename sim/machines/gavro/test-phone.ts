@@ -11,9 +11,9 @@ import { gavroKit } from '../../phone/services/xwasm-gavro';
 export const JOB = 'G90\nG0X190Y150\nG1X210Y150S1000F6000\nG0X200Y140\nG1X200Y160S1000\n';
 export const PRINT = `# ink=#00a0e9\n${JOB}`;
 
-/** With real files, and the kit that corrects the pictures of a Gavro. */
 export type Gavro = InstanceType<typeof Ext>;
 
+/** A phone with real files, and the kit that corrects the pictures of a Gavro. */
 export function createGavroPhone(folder: string) {
   const phone = new PhoneFiles(folder);
   const fileHelper = {

@@ -3,7 +3,7 @@ import { startPresses } from './test-press';
 
 const { connect } = await startPresses();
 
-test('a confirmation that comes behind a new start of the app, which has ended the calibration, does not move the press', async () => {
+test('a confirmation does not move the press if the calibration was ended after a restart of the app', async () => {
   const { ext: former, machine, startApp } = await connect();
   await former.startVacuumCalibration('manual');
   await former.setVacuumCalibrationDistance(3);

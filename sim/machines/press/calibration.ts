@@ -13,7 +13,7 @@ const FOUND_MM = 4.2;
 interface CalibrationOptions {
   switches: { distanceNotFound: boolean };
   state(): Ew550Status['workStatus'];
-  /** It may end the way that it is at first. */
+  /** Ends what the press is doing, possibly later than it confirms that. */
   leaveOff(end: () => void): void;
   tell(step: VacuumCalibrationStep): void;
   setTesting(isTesting: boolean): void;
@@ -26,7 +26,7 @@ export function createCalibration({ switches, state, leaveOff, tell, setTesting 
   let distance = 0;
   let last: VacuumCalibrationStep['state'] | undefined;
 
-  /** Another order has taken its place. */
+  /** Reports the next step after a while. Answers false if another order has replaced this one meanwhile. */
   async function step(own: number, next: VacuumCalibrationStep['state'], error = false): Promise<boolean> {
     await sleep(STEP_MS);
     if (own !== run) return false;
@@ -66,7 +66,7 @@ export function createCalibration({ switches, state, leaveOff, tell, setTesting 
       }
       const own = ++run;
       last = undefined;
-      // Each order has it move, whatever came before.
+      // Each order makes the press move, whatever came before.
       if (order.action !== 'cancel') setTesting(true);
       else if (isTesting) leaveOff(() => own === run && setTesting(false));
       if (order.action === 'start') void start(own);

@@ -4,7 +4,7 @@ import type { FontSendRecord } from '@/exts/EW550/font/font-host';
 import type { Machine } from '../machine';
 import { command, type MachineCalls, MachineRefusal } from '../request';
 
-/** What becomes of a package, in the words of the firmware. */
+/** The results for a package, in the words of the firmware. */
 const ACTIVE = 0;
 const NOT_LOADED = 2;
 const DAMAGED = 3;

@@ -3,7 +3,7 @@ import { startPresses } from './test-press';
 
 const { connect } = await startPresses();
 
-test('a press works with what is typed by hand, until one of its materials is chosen', async () => {
+test('a press works with values that are typed by hand, until one of its materials is chosen', async () => {
   const { ext, machine } = await connect();
   const used = () => ext.getProcessConfigs('hotpress').material!.find(({ index }) => index === 0);
   await ext.setSelectAndConfig('hotpress', 0, [{ index: 0, Temp: 185, Time: 25 }]);

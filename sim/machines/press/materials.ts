@@ -25,7 +25,7 @@ function newConfig(mode: Ew550Mode): ModeConfig {
   return derive({ ...DEFAULT_PROCESS_CONFIGS[mode], select: 1, material });
 }
 
-/** Slot 0 is what the press works with: a copy of the chosen material, or what was typed by hand. */
+/** Slot 0 holds the current settings: a copy of the chosen material, or what was typed by hand. */
 function derive(config: ModeConfig): ModeConfig {
   if (config.select === 0 && config.material!.some(({ index }) => index === 0)) return config;
   const stored = config.material!.filter(({ index }) => index !== 0);

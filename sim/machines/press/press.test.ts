@@ -29,7 +29,7 @@ test('a press has the name that another phone has given it', async () => {
   expect(ext.deviceInfo.name).toBe('Workshop');
 });
 
-test('what a press tells while the cloud looks up its last reports is newer than those', async () => {
+test('what a press reports while the cloud looks up its last reports is newer than those', async () => {
   const { ext, machine, namesOf } = await connect();
   const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
   vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementationOnce(async () => {
@@ -59,7 +59,7 @@ test('a unit or name that is changed while the cloud looks up the last reports s
   expect(ext.deviceInfo).toMatchObject({ temperatureUnit: 'F', name: 'Workshop', version: '1.0.12' });
 });
 
-test('nor does the late answer to an older question undo it, if the next one is under way', async () => {
+test('the late answer to an older question does not undo a new unit either, if the next question is still open', async () => {
   const { ext, machine } = await connect();
   const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
   const info = { temperatureUnit: 'F' };
@@ -105,7 +105,7 @@ test.each([
   expect(ext.deviceInfo.temperatureUnit).toBe(row.unit);
 });
 
-test('of two quick choices of a unit the last one is shown, though the press tells neither by itself', async () => {
+test('of two quick choices of a unit the last one is shown, though the press reports neither by itself', async () => {
   const { ext } = await connect(async (_, __, send) => {
     const answer = await send();
     await sleep(50);
@@ -118,7 +118,7 @@ test('of two quick choices of a unit the last one is shown, though the press tel
   expect(ext.deviceInfo.temperatureUnit).toBe('C');
 });
 
-test('a press at work is not free because a report leaves out its state', async () => {
+test('a press at work does not count as free because a report leaves out its state', async () => {
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
   report({ workStatus: 'P_WORKING' });
@@ -160,7 +160,7 @@ test('a press that heats is not shown as idle for long, though the report of its
   await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_WORKING'));
 });
 
-test('the cloud may still know the state before the one that a press has only just told', async () => {
+test('a state that the press has just reported is not undone by the older one that the cloud still has', async () => {
   const { ext, machine } = await connect();
   const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
   const before = structuredClone(device.describe());
@@ -172,7 +172,7 @@ test('the cloud may still know the state before the one that a press has only ju
   await expect(ext.ensureIdle()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
 });
 
-test('who asks whether a press is free gets no older settings with the answer', async () => {
+test('asking whether a press is free brings back no older settings', async () => {
   const { ext, machine } = await connect();
   const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
   const before = structuredClone(device.describe());
@@ -184,7 +184,7 @@ test('who asks whether a press is free gets no older settings with the answer', 
   expect(ext.getProcessConfigs('hotpress').select).toBe(2);
 });
 
-test('a press that is lost while it is asked stays lost', async () => {
+test('a press whose link is lost while it is being asked stays lost', async () => {
   const { ext } = await connect();
   const asked = ext.initDeviceInfo();
   ext.onDisconnect();
@@ -192,7 +192,7 @@ test('a press that is lost while it is asked stays lost', async () => {
   expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
 });
 
-test('of two materials saved at once neither loses its glyphs, and both are read back', async () => {
+test('two materials that are saved at the same time both keep their glyphs, and both are read back', async () => {
   const { ext, payloads, namesOf } = await connect();
   await Promise.all([
     ext.setSelectAndConfig('hotpress', 11, [cup]),
@@ -209,7 +209,7 @@ test('of two materials saved at once neither loses its glyphs, and both are read
   );
 });
 
-test('a new material is saved, though the first answer to its reading back is lost', async () => {
+test('a new material counts as saved, though the first answer when it is read back is lost', async () => {
   const { ext, namesOf } = await connect();
   const before = namesOf('hotpress');
   const { emitFontProgress, apis } = ext;
@@ -257,7 +257,7 @@ test('a material shows the temperature to which the press has limited it', async
   await vi.waitFor(() => expect(shown()).toMatchObject({ Temp: 210 }));
 });
 
-test('what a press has only acknowledged is not shown as set for long', async () => {
+test('a value that a press has only acknowledged is not shown as set for long', async () => {
   const { ext, machine } = await connect();
   onTestFinished(startFastClock());
   vi.spyOn(machine.ways.calls!.new!, 'PUT /device/configs').mockReturnValue({});
@@ -267,7 +267,7 @@ test('what a press has only acknowledged is not shown as set for long', async ()
   await vi.waitFor(() => expect(shown()).toEqual([machine.configs.hotpress, machine.configs.hotbake]));
 });
 
-test('what a press has taken is shown, though its answer and its report are lost', async () => {
+test('a value that a press has accepted is shown, though its answer and its report are lost', async () => {
   const { ext, machine } = await connect();
   const { setConfigs } = ext.apis!;
   vi.spyOn(ext.apis!, 'setConfigs').mockImplementationOnce(async (request) => {
@@ -290,7 +290,7 @@ test('a deleted material is not shown as chosen for long, though the report is l
   await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
 });
 
-test('the late answer to an older question does not hide what a press has taken since', async () => {
+test('the late answer to an older question does not hide what a press has accepted since', async () => {
   const { ext, machine } = await connect();
   onTestFinished(startFastClock(20));
   vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
@@ -312,7 +312,7 @@ test('the late answer to an older question does not hide what a press has taken 
   expect(ext.getProcessConfigs('hotbake')).toEqual(machine.configs.hotbake);
 });
 
-test('a press that has forgotten its glyphs takes the next write all the same', async () => {
+test('a press that has lost its glyphs still accepts the next write', async () => {
   const { ext, machine } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
   expect(await ext.clearDeviceData()).toBe(true);
@@ -337,11 +337,11 @@ test('a press that was reset shows no former choice, though its answer and its r
   await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
 });
 
-test('a name is refused while the names that the press has can not be read', async () => {
+test("a new name is refused while the existing ones can't be read from the press", async () => {
   const { ext, machine, namesOf } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
   const before = cloud.state.objects.size;
-  // As after a connect that could not read them.
+  // This is the state after a connection in which the materials could not be read.
   for (const mode of ew550Modes) ext.deviceInfo = { [mode]: undefined };
   const { 'POST /device/configs': answer } = machine.ways.calls!.new!;
   machine.ways.calls!.new!['POST /device/configs'] = () => {
@@ -357,7 +357,7 @@ test('a name is refused while the names that the press has can not be read', asy
   for (const character of '咖啡茶壶') expect(glyphs).toContain(character);
 });
 
-test('a press that answers without its materials takes a new one all the same', async () => {
+test('a press that answers without its materials still accepts a new one', async () => {
   const { ext, namesOf } = await connect();
   vi.spyOn(ext.apis!, 'getConfigs').mockResolvedValue({} as never);
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
@@ -418,7 +418,7 @@ test.each(writes)(
   },
 );
 
-test('a press that never answers what it has holds up the first choice alone', async () => {
+test('a press that never answers which materials it has only delays the first choice', async () => {
   const { ext, machine } = await connect();
   onTestFinished(startFastClock(10));
   ext.fontSupportDeclared = false;
@@ -430,7 +430,7 @@ test('a press that never answers what it has holds up the first choice alone', a
   expect(machine.configs.hotpress).toMatchObject({ select: 1 });
 });
 
-test('a material that another phone has deleted is not told as chosen', async () => {
+test('a material that another phone has deleted is not reported as chosen', async () => {
   const { ext, namesOf, startApp } = await connect();
   const { ext: other } = await startApp();
   const isHeard = () =>
@@ -480,7 +480,7 @@ test('a press has no flame alarm that could be switched on', async () => {
   await expect(ext.openFlameAlarm()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 });
 
-test('an alarm is told with the name of the press and a sentence, until it is over', async () => {
+test('an alarm is shown with the name of the press and a sentence, until it is over', async () => {
   const { ext, machine, payloads } = await connect();
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
   machine.setSwitches({ overheated: true } as never);
@@ -492,7 +492,7 @@ test('an alarm is told with the name of the press and a sentence, until it is ov
   await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
 });
 
-test('an error of the press is told though its alarm was lost, and only once otherwise', async () => {
+test('an error of the press is shown though its alarm was lost, and otherwise only once', async () => {
   const { ext, machine, payloads } = await connect();
   onTestFinished(startFastClock());
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
@@ -510,7 +510,7 @@ test('an error of the press is told though its alarm was lost, and only once oth
   expect(payloads('ext:device:alarm')).toMatchObject([{}, { code: 'P_OVERHEAT' }]);
 });
 
-test('an alarm that was ignored is told when it comes again, though the press never tells an end', async () => {
+test('an alarm that was ignored is shown when it comes again, though the press never reports an end', async () => {
   const { ext } = await connect();
   onTestFinished(startFastClock());
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
@@ -530,7 +530,7 @@ test('an alarm that was ignored is told when it comes again, though the press ne
   expect(errors.hasError).toBe(true);
 });
 
-test('an untold error of a press that is lost meanwhile is told when it is back', async () => {
+test('an error that was not shown before the press was lost is shown when it is back', async () => {
   const { ext, payloads } = await connect();
   onTestFinished(startFastClock());
   const alarms = () => payloads('ext:device:alarm');
@@ -564,14 +564,14 @@ test.each([
   },
 );
 
-test('names without a glyph in the world are written, and the user is told', async () => {
+test('names with characters that no font has are written, and the user is told', async () => {
   const { ext, namesOf, payloads } = await connect();
   await ext.setSelectAndConfig('hotbake', 11, [{ index: 11, id: 'x', name: '\ue000' }]);
   expect(namesOf('hotbake')).toContain('\ue000');
   expect(payloads('ext:native:toast')).toEqual([{ text: 'device.ew550.fontTruncated', type: 'warning' }]);
 });
 
-test('a press that loads another font keeps its materials, and takes the next one', async () => {
+test('a press that is loading another font keeps its materials, and accepts the next one', async () => {
   const { ext, machine, namesOf } = await connect();
   const before = namesOf('hotpress');
   machine.setSwitches({ fontBusy: true } as never);
@@ -634,7 +634,7 @@ test.each<[string, (press: Press) => unknown]>([
       ext.onInactivate();
     },
   ],
-])('a calibration does not keep the press after %s', async (_, leave) => {
+])('a calibration does not block the press after %s', async (_, leave) => {
   const press = await connect();
   await press.ext.startVacuumCalibration('manual');
   expect(press.machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
@@ -642,7 +642,7 @@ test.each<[string, (press: Press) => unknown]>([
   await vi.waitFor(() => expect(press.machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
-test('a step that is tapped behind the end of a calibration does not keep the press either', async () => {
+test('a step that is tapped after the end of a calibration does not block the press either', async () => {
   const { ext, machine } = await connect();
   await ext.setVacuumCalibrationDistance(3);
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
@@ -650,7 +650,7 @@ test('a step that is tapped behind the end of a calibration does not keep the pr
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
-test('a step that is tapped right behind the confirmation does not keep the calibration from its end', async () => {
+test('a step that is tapped right after the confirmation does not keep the calibration from ending', async () => {
   const { ext, machine, payloads } = await connect();
   await ext.startVacuumCalibration('manual');
   await ext.setVacuumCalibrationDistance(3);
@@ -661,7 +661,7 @@ test('a step that is tapped right behind the confirmation does not keep the cali
   expect(payloads('ext:vacuumCalib:result')).toEqual([{ data: 0, distance: 3, reason: null }]);
 });
 
-test('the end of a cancelled calibration does not pass for that of the next one', async () => {
+test('the end of a cancelled calibration is not taken for that of the next one', async () => {
   const { ext, machine } = await connect();
   await ext.setVacuumCalibrationDistance(3);
   await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('SETTING_DONE'));
@@ -677,7 +677,7 @@ test('the end of a cancelled calibration does not pass for that of the next one'
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
-test('a step that the press has refused ends no calibration of another phone', async () => {
+test('a refused step does not end the calibration of another phone', async () => {
   const { ext: other, machine, startApp } = await connect();
   const { ext } = await startApp();
   vi.spyOn(ext.apis!, 'vacuumDistanceCalibration').mockRejectedValueOnce({ code: 503 });
@@ -705,7 +705,7 @@ test.each([0, 50])('a cancel that overtakes a start of %i ms ends the calibratio
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
 });
 
-test('a cancel whose answer is lost is not told again behind a new start', async () => {
+test('a cancel whose answer is lost is not repeated after a new start', async () => {
   onTestFinished(startFastClock());
   const { ext, machine } = await connect();
   const { vacuumDistanceCalibration: send } = ext.apis!;
@@ -722,7 +722,7 @@ test('a cancel whose answer is lost is not told again behind a new start', async
 });
 
 test.each(['P_TESTING', 'P_IDLE'])(
-  'a cancelled calibration has its result, and the next one can begin, though the report of %s was lost',
+  'a cancelled calibration reports its result, and the next one can begin, though the report of %s was lost',
   async (lost) => {
     onTestFinished(startFastClock());
     const { ext, payloads } = await connect();
@@ -755,7 +755,7 @@ test('a cancel that overtakes a measurement ends that, too', async () => {
   expect(steps()).toBe(1);
 });
 
-test('a calibration that was ended at the press moves it no more while that works', async () => {
+test('after a calibration was ended at the press, the app no longer moves it while it works', async () => {
   const { ext, machine } = await connect();
   await ext.startVacuumCalibration('manual');
   machine.setSwitches({ pressing: true } as object);
@@ -766,7 +766,7 @@ test('a calibration that was ended at the press moves it no more while that work
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_WORKING' });
 });
 
-test('the late confirmation of a calibration that another phone has ended does not move the press', async () => {
+test('a late confirmation does not move the press if another phone has ended the calibration', async () => {
   const { ext, machine, payloads, startApp } = await connect();
   await ext.startVacuumCalibration('manual');
   await ext.setVacuumCalibrationDistance(3);
@@ -788,7 +788,7 @@ test('the calibration of another phone ends only when the user says so', async (
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
-test('the old question about the calibration of another phone does not end an own one', async () => {
+test("the old question about the calibration of another phone does not end this phone's own", async () => {
   const { ext: other, machine, startApp } = await connect();
   await other.startVacuumCalibration('manual');
   const { ext } = await startApp();
@@ -804,7 +804,7 @@ test('the old question about the calibration of another phone does not end an ow
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
 });
 
-/** The press, and what its maker offers it. */
+/** Connects a press for which its maker offers new firmware. */
 async function connectOutdated() {
   const press = await connect();
   const { machine } = press;
@@ -828,7 +828,7 @@ test('a press fetches its firmware, and refuses a second update meanwhile', asyn
   await expect(ext.updateFirmware({ ...offer, files: others })).rejects.toThrow('not for a press');
 });
 
-/** The update of the app's dialog, on a clock that the test drives. */
+/** Starts an update from the app's dialog, on a clock that the test drives. */
 async function startUpdate() {
   const press = await connectOutdated();
   const { ext, machine, offer } = press;
@@ -854,7 +854,7 @@ test('the dialog follows a press that installs its firmware', async () => {
 test.each([
   { shares: [10, 20, 30], end: 'success' },
   { shares: [10, 5, 10], end: 'failed' },
-])('the dialog follows a press whose slow download gets on by $shares %: $end', async ({ shares, end }) => {
+])('the dialog follows a press whose slow download reaches $shares %: $end', async ({ shares, end }) => {
   const { ext, run } = await startUpdate();
   vi.spyOn(ext.apis!, 'updateFirmware').mockResolvedValueOnce({} as never);
   const update = run.start();
@@ -890,7 +890,7 @@ test.each([
   { seconds: 20, phase: 'order' },
   { seconds: 45, phase: 'download' },
   { seconds: 100, phase: 'download' },
-])('a phone that sleeps for $seconds s from the $phase on hears of the new firmware', async (sleep) => {
+])('a phone that sleeps for $seconds s from the $phase on is told of the new firmware', async (sleep) => {
   const { ext, run, loseLink, isBegun, isInstalled } = await startUpdate();
   const apis = ext.apis as unknown as Record<'updateFirmware', (request: object) => Promise<unknown>>;
   const { updateFirmware } = apis;
@@ -920,7 +920,7 @@ test.each([
   { version: '1.0.13', status: 'success', lost: 0 },
   { version: '1.0.13', status: 'success', lost: 1 },
   { version: '1.0.13.00.ht0', status: 'success', lost: 0 },
-])('an update without an end is told as $status ($lost answers lost)', async ({ version, status, lost }) => {
+])('an update without an end is shown as $status ($lost answers lost)', async ({ version, status, lost }) => {
   const { ext, machine, offer, payloads } = await connectOutdated();
   ext.firmware.clock.sleep = () => sleep(1000);
   await ext.updateFirmware(offer);
@@ -940,7 +940,7 @@ test.each([
   expect(last()).toMatchObject({ status });
 });
 
-test('an update of a press that loses its power ahead of its first report is told as failed', async () => {
+test('an update of a press that loses its power before its first report is shown as failed', async () => {
   const { ext, machine, offer, payloads } = await connectOutdated();
   vi.spyOn(ext.apis!, 'updateFirmware').mockResolvedValueOnce({} as never);
   await ext.updateFirmware(offer);
@@ -954,7 +954,7 @@ test('an update of a press that loses its power ahead of its first report is tol
   await vi.waitFor(() => expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]));
 });
 
-test('an update that turns idle without an end is told as failed', async () => {
+test('an update is shown as failed when the press becomes idle without reporting an end', async () => {
   const { ext, payloads } = await connect();
   ext.firmware.clock.sleep = () => sleep(100);
   const report = (info: object) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
@@ -968,7 +968,7 @@ test('an update that turns idle without an end is told as failed', async () => {
   await vi.waitFor(() => expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status: 'fail' }));
 });
 
-test('the end of a lost update does not pass for that of the next one', async () => {
+test('the end of a lost update is not taken for that of the next one', async () => {
   const { ext, machine, offer, payloads } = await connectOutdated();
   ext.firmware.clock.sleep = () => sleep(300);
   const { updateFirmware } = ext.apis as unknown as Record<string, (request: object) => Promise<unknown>>;
@@ -986,7 +986,7 @@ test('the end of a lost update does not pass for that of the next one', async ()
   expect(told).not.toContain('fail');
 });
 
-test('a calibration that a power loss has ended is told as failed when the press is back', async () => {
+test('a calibration that a power loss has ended is shown as failed when the press is back', async () => {
   const { ext, payloads } = await connect();
   await ext.startVacuumCalibration('manual');
   const report = (workStatus: string) =>
@@ -1011,7 +1011,7 @@ test('a calibration that is cancelled between two of its steps does not go on', 
   const { machine, ext } = await connect();
   onTestFinished(startFastClock());
   await ext.startVacuumCalibration('manual');
-  // Then nobody waits any more for it to begin.
+  // By then the app no longer waits for the calibration to begin.
   await sleep(20_000);
   const order = vi.spyOn(machine.ways.calls!.new!, 'POST /device/vacuum-distance-calibration');
   order.mockReturnValueOnce({});
@@ -1022,7 +1022,7 @@ test('a calibration that is cancelled between two of its steps does not go on', 
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
-test('a calibration that is begun at the press goes on, though the phone leaves the one before only now', async () => {
+test('a calibration that is begun at the press goes on, though the phone leaves the previous one only now', async () => {
   const { machine, ext, payloads } = await connect();
   onTestFinished(startFastClock());
   await ext.startVacuumCalibration('manual');
@@ -1036,7 +1036,7 @@ test('a calibration that is begun at the press goes on, though the phone leaves 
   expect(order).not.toHaveBeenCalled();
 });
 
-test('a calibration that was ended at the press is told as failed, though that works right behind it', async () => {
+test('a calibration that was ended at the press is shown as failed, though the press works right after it', async () => {
   const { machine, ext, payloads } = await connect();
   await ext.startVacuumCalibration('auto');
   await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('HOMING'));

@@ -34,7 +34,7 @@ export async function startPresses() {
     return { machine, namesOf, startApp, ...(await startApp()) };
   }
 
-  /** The app on a phone that keeps what is stored. */
+  /** Starts the app on a phone with these stored values, and connects it to the press. */
   async function attach(
     machine: Machine,
     stored: Map<string, unknown>,

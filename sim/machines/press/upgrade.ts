@@ -4,10 +4,10 @@ import { MachineRefusal } from '../request';
 
 /** The refusal of a second update. */
 const ALREADY_RUNS = 2;
-/** Nothing has come for so long: the download is dead. */
+/** After this time without data, the download counts as dead. */
 const STALL_MS = 5000;
 
-/** A press fetches its firmware by itself, and tells how far it is. */
+/** A press downloads its firmware by itself, and reports the progress. */
 export function createUpgrade(machine: Machine, tell: (upgrade?: UpgradeProgress) => void) {
   let isRunning = false;
   let link = new AbortController();
@@ -51,7 +51,7 @@ export function createUpgrade(machine: Machine, tell: (upgrade?: UpgradeProgress
   }
 
   return {
-    /** The plug was pulled: half a package is none. */
+    /** The plug was pulled: an unfinished update is lost. */
     abort: () => link.abort(),
     start(url: unknown): void {
       if (isRunning) throw new MachineRefusal(ALREADY_RUNS, 'Failed to start upgrade');

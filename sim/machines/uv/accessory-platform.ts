@@ -3,7 +3,7 @@ import { command, type MachineCalls } from '../request';
 const FIRMWARE_FILE = 2;
 const PROGRESS_MS = 500;
 
-/** The printer speaks with its accessories itself, and tells how far their firmware is. */
+/** The printer talks to its accessories itself, and reports the progress of their updates. */
 export function accessoryPlatform(tell: (path: string, info: object) => void): MachineCalls {
   return {
     'GET /platform/accessories/list': ({ accessories }) => accessories.boards,

@@ -1,10 +1,10 @@
-/** Those that last, by their codes. Each report has all of them. */
+/** The lasting alarms, by their codes. Each report contains all of them. */
 export class Alarms {
   private readonly lasting = new Map<number, { timestamp: number; message: string }>();
 
   constructor(private readonly tell: (alarms: readonly object[]) => void) {}
 
-  /** Without a message it has ended. */
+  /** Without a message, the alarm has ended. */
   set(code: number, message?: string): void {
     if ((message !== undefined) === this.lasting.has(code)) return;
     if (message === undefined) this.lasting.delete(code);
@@ -12,7 +12,7 @@ export class Alarms {
     this.report();
   }
 
-  /** For who has just come. */
+  /** Reports the lasting alarms again, for an app that has just connected. */
   repeat(): void {
     if (this.lasting.size) this.report();
   }

@@ -16,7 +16,7 @@ const busy = async () => {
 };
 const openDoors = { plate: 1, frontDoorOpen: true, rearDoorOpen: true };
 
-test('a printer that could not tell of its grating as it connected is not aligned as one without', async () => {
+test('a printer that could not answer whether it has a grating as it connected is not aligned like one without', async () => {
   let isSilent = true;
   const { ext } = await connect(openDoors, undefined, ({ name }, _, send) =>
     isSilent && name === 'getDeviceExtensionsConfig' ? busy() : send(),
@@ -38,7 +38,7 @@ test("the readings of a print calibration are added to the printer's own file, o
   expect(await read('printerCali.json')).toEqual(before);
 });
 
-test('the readings are applied beside a print of another phone, and the head stays with that', async () => {
+test('the readings are applied during a print of another phone, which keeps the head', async () => {
   const { ext, next } = await connect(openDoors);
   const { job } = machine.times;
   machine.times.job = 600_000;
@@ -53,7 +53,7 @@ test('the readings are applied beside a print of another phone, and the head sta
   machine.times.job = job;
 });
 
-test('readings that the printer has stored count as applied when it loses its power as the head goes home', async () => {
+test('readings that the printer has stored count as applied when it loses its power while the head goes home', async () => {
   const { ext, next, pullCable } = await connect(openDoors);
   const ended = next('ext:printCali:result');
   const resetting = next('ext:printCali:state', { phase: 'resetting' });
@@ -63,7 +63,7 @@ test('readings that the printer has stored count as applied when it loses its po
   expect(await ended).toMatchObject({ success: true });
 });
 
-test('the phone keeps the calibration that readings have made in place of the one before', async () => {
+test('the phone stores the calibration that the readings have produced in place of the former one', async () => {
   const { ext, next } = await connect(openDoors);
   const kept = calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/printerCali.json`);
   await ext.fileHelper.writeData(kept, new ArrayBuffer(1));
@@ -108,7 +108,7 @@ test.each(['null', '{}'])(
   },
 );
 
-test('one empty answer puts the usual calibration in the place of the own one neither here nor in the printer', async () => {
+test("one empty answer does not make the default calibration replace the printer's own, neither here nor in the printer", async () => {
   const { ext } = await connect();
   const { calibDataManager: documents, deviceControl } = ext;
   const note = 'by a technician';
@@ -146,7 +146,7 @@ test("an alignment changes the printer's own document, and only where it has mea
   expect(await read(name)).toMatchObject({ publicPerspectiveMatrix, getImgList, note });
 });
 
-test('calibrations replace documents that a loss of power has cut short in the printer', async () => {
+test('calibrations replace files that a loss of power has cut short in the printer', async () => {
   const names = ['cisCalibData.json', 'comCalibData.json', 'printerCali.json'];
   for (const name of names) await writeFile(pathOf(name), '{"updateTime": "2026-0');
   const { ext, next } = await connect(openDoors);
@@ -197,7 +197,7 @@ test.each<[string, string, string, Calibrate]>([
   },
 );
 
-test('charts are printed anew by the calibration that a try has cost the printer', async () => {
+test('charts can be printed again after an interrupted try has cost the printer its calibration', async () => {
   const { ext, next } = await connect(openDoors);
   const name = 'printerCali.json';
   const known = await read(name);
@@ -214,7 +214,7 @@ test('charts are printed anew by the calibration that a try has cost the printer
   expect(await read(name)).toEqual(known);
 });
 
-test('a calibration whose end the printer refuses is not told as ended, and ends later', async () => {
+test('a calibration whose end the printer refuses is not reported as ended, and ends later', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const told = vi.spyOn(ext, 'showMessage');
   const reached = next('ext:initCali:state', { phase: 'hdr' });

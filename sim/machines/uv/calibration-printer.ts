@@ -14,9 +14,9 @@ interface Reports {
   isCalibrating(): boolean;
 }
 
-/** Prints the charts by which it is calibrated, beside its queue. */
+/** Prints the charts with which the printer is calibrated, outside of its queue. */
 export class CalibrationPrinter {
-  /** The last chart, for who looks at the plate. */
+  /** The last chart, as it lies on the plate. */
   film?: { id: string; picture: string; share: number };
   private running?: NodeJS.Timeout;
   private count = 0;
@@ -48,7 +48,7 @@ export class CalibrationPrinter {
     this.reports.tell('project/calibration/print/result', { info });
   }
 
-  /** Somebody has opened the lid, or wants no calibration any more. */
+  /** Ends the chart because the lid was opened or the calibration cancelled. */
   interrupt(): void {
     if (this.running) this.end({ code: FAILED, msg: 'interrupted' });
   }

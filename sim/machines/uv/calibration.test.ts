@@ -16,7 +16,7 @@ type Printer = InstanceType<typeof Ext>;
 /** A calibration as the native screens drive it. */
 interface Drive {
   start(): Promise<StartAck>;
-  /** Takes it up where it has ended. */
+  /** Continues where the calibration has ended. */
   retry(): Promise<StartAck>;
   cancel(): unknown;
 }
@@ -27,7 +27,7 @@ interface Calibration {
   /** The field that names a step, and the steps. */
   field: string;
   steps: string[];
-  /** After a cancel it begins anew. */
+  /** After a cancel the calibration begins again from the start. */
   forgets?: boolean;
   drive(ext: Printer): Drive;
 }
@@ -76,7 +76,7 @@ test.each(
   Object.keys(calibrations).flatMap((name) =>
     (Object.keys(dangers) as Danger[]).map((danger) => [name, danger] as const),
   ),
-)('%s calibration, %s: each step ends and is taken up again', async (name, danger) => {
+)('%s calibration, %s: each step ends and is continued', async (name, danger) => {
   const { switches, messages, field, steps, forgets, drive } = calibrations[name]!;
   const { ext, join, pullCable, next } = await connect(switches);
   const calibration = drive(ext);
@@ -140,9 +140,9 @@ test.each([
 });
 
 test.each(Object.entries(calibrations))(
-  '%s calibration goes on behind lost answers, one to each kind of request',
+  '%s calibration goes on after lost answers, one to each kind of request',
   async (_, { switches, messages, drive }) => {
-    // A turned screw is not turned once more.
+    // This request may not be repeated: a screw would be turned twice.
     const answered = new Set(['passthroughMCode']);
     let isBegun = false;
     const { ext, next } = await connect(switches, undefined, async ({ name }, _request, send) => {
@@ -158,7 +158,7 @@ test.each(Object.entries(calibrations))(
   },
 );
 
-test('a calibration whose way home the printer never gets can be cancelled and begun anew', async () => {
+test('a calibration can be cancelled and begun again if the printer never gets the order to move home', async () => {
   const { switches, messages, drive } = calibrations.print!;
   const { ext, next } = await connect(switches);
   const { start, cancel } = drive(ext);
@@ -198,7 +198,7 @@ const prints: Record<string, { make(phone: Phone): Promise<object>; cancel(ext: 
 };
 
 test.each(Object.entries(prints))(
-  'the heads are home when the user is called to look at %s, and get there also behind a cancel',
+  'the heads are home when the user is asked to look at %s, and get there also after a cancel',
   async (_, { make, cancel }) => {
     const phone = await connect(openDoors);
     const { ext } = phone;
@@ -222,7 +222,7 @@ test.each(Object.entries(prints))(
   },
 );
 
-test('an alignment is taken up again only above the large plate and between open doors', async () => {
+test('an alignment is continued only with the large plate and open doors', async () => {
   const { ext, next } = await connect(openDoors);
   const { scanAlign } = ext;
   const reached = next('ext:scanAlign:state', { step: 'smallBoard' });
@@ -231,7 +231,7 @@ test('an alignment is taken up again only above the large plate and between open
   const ended = next('ext:scanAlign:result');
   await scanAlign.cancel();
   await ended;
-  // Its user has cleaned the plate.
+  // The user has cleaned the plate.
   for (const [change, code] of [
     [{ plate: 0 }, 'device.pv220.plate_mismatch'],
     [{ plate: 2 }, 'device.pv220.plate_mismatch'],
@@ -244,11 +244,11 @@ test('an alignment is taken up again only above the large plate and between open
   expect(await scanAlign.retryCalibration()).toEqual({ accepted: true });
 });
 
-test('a printer that is calibrated once more finds what it has found before', async () => {
+test('a printer that is calibrated again gets the same results as before', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const found: unknown[] = [];
   for (let time = 0; time < 2; time++) {
-    // As another phone has left it.
+    // Another phone has left this value.
     if (time) machine.configs.motionCaliZPlaneDegree = 'M2919 S0.300';
     const ended = next('ext:initCali:result');
     await ext.initCalibration.startCalibration();
@@ -274,7 +274,7 @@ test('a first calibration ends well though the first answer to each of its resul
   expect(await ended).toMatchObject({ success: true });
 });
 
-test('behind a calibration that an opened lid ends on its way home the printer may bring its heads there', async () => {
+test('after a calibration that an opened lid ends on its way home the printer may move its heads there', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const heard: string[] = [];
   ext.overrideApis({
@@ -298,7 +298,7 @@ test('behind a calibration that an opened lid ends on its way home the printer m
   expect(heard).not.toContain('/project/control/stop-move');
 });
 
-test('how far the lights are adjusted is not told of the steps behind them', async () => {
+test('the progress of adjusting the lights is not shown for the steps after it', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const { initCalibration: service } = ext;
   const reached = next('ext:initCali:state', { phase: 'basePlateLeveling' });
@@ -309,7 +309,7 @@ test('how far the lights are adjusted is not told of the steps behind them', asy
   await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });
 
-test('a printer that does not tell the tilt of its plate keeps it', async () => {
+test('a printer that does not report the tilt of its plate keeps it', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const motionCaliZPlaneDegree = 'M2919 S0.300';
   Object.assign(machine.configs, { motionCaliZPlaneDegree });
@@ -400,7 +400,7 @@ test('a calibration ends when the user turns to another printer, where no cancel
   await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });
 
-test('what the user has read off the charts is added to the calibration of this printer', async () => {
+test('the values that the user has read off the charts are added to the calibration of this printer', async () => {
   const { ext, next } = await connect(openDoors);
   const { printCali: service } = ext;
   expect(await service.apply(11, 0)).toEqual({ accepted: false, code: 'PRINT_VALUE_OUT_OF_RANGE' });
@@ -414,7 +414,7 @@ test('what the user has read off the charts is added to the calibration of this 
   expect(service.getContext()).toEqual({ sku: 2, printCaliComplete: true, eligible: true });
 });
 
-test('readings count once that are given again since the phone has ended the page ahead of their end', async () => {
+test('readings count only once when the user enters them again because the page was closed too early', async () => {
   const offset = async () =>
     JSON.parse(await readFile(machine.files.path(3, 'printerCali.json'), 'utf8')).headOffset;
   const first = await connect(openDoors);

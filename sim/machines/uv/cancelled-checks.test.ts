@@ -8,7 +8,7 @@ import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect, watchHead } = await startTestPrinter();
 
-/** A printer whose checks ahead of a print measure what lies on its plate. */
+/** Connects a printer that measures what lies on its plate before each print. */
 async function connectMeasuring() {
   const { ext } = await connect({ plate: 1 });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
@@ -22,7 +22,7 @@ async function connectMeasuring() {
 const notStopped = { code: 'COMMON_OPERATION_FAIL', message: 'device.pv220.motion_not_stopped' };
 const phase = () => machine.ways.phase?.();
 
-/** On this clock the printer is through with it within milliseconds. */
+/** Waits for a mode, which on this clock may only last for milliseconds. */
 function reach(mode: string): Promise<void> {
   return new Promise((resolve) => {
     const listen = ({ info }: Report) => {
@@ -34,7 +34,7 @@ function reach(mode: string): Promise<void> {
   });
 }
 
-test('a cancel of the checks fails until the printer has stopped, and the measurement ends all the same', async () => {
+test('a cancel of the checks fails until the printer has stopped, but the measurement ends anyway', async () => {
   const ext = await connectMeasuring();
   for (const moving of ['Motion', 'Scan']) {
     const reached = reach(moving);
@@ -69,7 +69,7 @@ test.each([
   expect(moves).toEqual([]);
 });
 
-test('a phone that wakes goes on with no measurement ahead of a print, and says so', async () => {
+test('a phone that wakes up does not continue a measurement before a print, and says so', async () => {
   const ext = await connectMeasuring();
   const moves = watchHead();
   for (const moving of ['Motion', 'Scan']) {
@@ -85,7 +85,7 @@ test('a phone that wakes goes on with no measurement ahead of a print, and says 
   }
 });
 
-test('a start that the sleep of the phone has ended says so, also when the next one has begun by then', async () => {
+test('a start that a sleep of the phone has ended says so, even if the next one has begun by then', async () => {
   const ext = await connectMeasuring();
   const reached = reach('Motion');
   const started = ext.processManager.startTask();
@@ -123,7 +123,7 @@ test('a print whose user turns to another machine while its plate is measured sa
   expect(await started).toMatchObject({ msg: 'device.pv220.start_dropped_interrupted' });
 });
 
-test('a scan whose stop is refused is not told as cancelled', async () => {
+test('a scan whose stop is refused is not reported as cancelled', async () => {
   const { ext, next } = await connect({ plate: 1 });
   const reached = next('ext:cisScan:step', { step: 'scanning' });
   const picture = ext.setBackgroundImg();
@@ -136,7 +136,7 @@ test('a scan whose stop is refused is not told as cancelled', async () => {
   expect(await ext.cancelCisScan()).toBe(false);
 });
 
-test('a stop that the printer refuses or does not hear says so', async () => {
+test('a stop that the printer refuses or does not get says so', async () => {
   const { ext } = await connect();
   const expected = { success: false, reason: 'device.pv220.motion_not_stopped' };
   turn({ refuses: true });

@@ -9,7 +9,7 @@ type Axis = 'x' | 'y' | 'z';
 type Position = Record<Axis, number>;
 
 const MS_PER_MM = 1;
-/** A long job makes neither the way home nor a scan longer. */
+/** The longest time for the way home or a scan, however long the simulated jobs are. */
 const MOST_MS = 400;
 const LEAST_MS = 40;
 const STOPPED = 1;
@@ -19,21 +19,21 @@ const Z_MEASURE = 4;
 
 export interface CarriageSwitches {
   plate: number;
-  /** Of what lies on the plate, in mm. */
+  /** The height of what lies on the plate, in mm. */
   objectHeight: number;
   moveFails: boolean;
   sensorDirty: boolean;
   nothingFound: boolean;
 }
 
-/** Where the rising plate brings its top before the sensor: the taller an object, the sooner. */
+/** How far the plate has to rise until the sensor meets what lies there: less for a taller object. */
 export const plateTopOf = ({
   plate,
   objectHeight,
 }: Pick<CarriageSwitches, 'plate' | 'objectHeight'>): number =>
   (plate === PalletKind.DTG ? EMPTY_DTG_PLATE_Z : EMPTY_PLATE_Z) - objectHeight;
 
-/** On its way to a scan it rests for a moment. */
+/** On its way to a scan, the head rests for a moment. */
 export type Activity = 'Motion' | 'Scan' | 'Rest';
 
 interface Task {
@@ -43,14 +43,14 @@ interface Task {
 
 interface Reports {
   tell(path: string, info: object): void;
-  /** What it is at now; nothing once it has come to rest. */
+  /** What the head is doing now; undefined once it has stopped. */
   onActivity(activity: Activity | undefined): void;
   assertReady(): void;
-  /** The picture is there before the scan is reported. */
+  /** Takes the picture, before the scan is reported. */
   photograph(mode: string, position: Position): Promise<void>;
 }
 
-/** Moves the head, one way after another. Each order is answered at once and reported at its end. */
+/** Moves the head, one move at a time. Each order is answered at once and reported at its end. */
 export class Carriage {
   readonly position: Position = { x: 0, y: 0, z: 0 };
   private running?: Task;
@@ -89,7 +89,7 @@ export class Carriage {
     return Object.fromEntries(axes);
   }
 
-  /** Runs until its end, unless it is stopped or a lid is opened. `onEnd` tells how far it has come. */
+  /** Runs until its end, unless it is stopped or a lid is opened. `onEnd` gets the share that is done. */
   private run(activity: 'Motion' | 'Scan', ms: number, onEnd: (share: number, isStopped: boolean) => void) {
     this.reports.assertReady();
     if (this.running) throw new MachineRefusal(503, 'the head is moving');
@@ -146,7 +146,7 @@ export class Carriage {
     });
   }
 
-  /** By itself, to where the heads are capped. */
+  /** Moves by itself to where the heads are capped. */
   returnHome(): void {
     const way = Math.max(...Object.values(this.position));
     const ms = this.machine.times.headMove ?? MS_PER_MM * way;
@@ -158,7 +158,7 @@ export class Carriage {
   private scan({ mode = '', z = AxisLimits.Z_AXIS.max }: { mode?: string; z?: number }): object {
     const isHeight = mode === 'z-measure';
     const answer = this.run(isHeight ? 'Motion' : 'Scan', this.workMs, async (_, isStopped) => {
-      // It rests before it knows what its sensor has seen.
+      // The head rests before the result of its sensor is known.
       if (!isStopped) await sleep(this.workMs / 2);
       const { sensorDirty, nothingFound } = this.switches;
       const top = plateTopOf(this.switches);

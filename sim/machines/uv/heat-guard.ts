@@ -10,7 +10,7 @@ interface Reports {
   tell(path: string, info: object): void;
   onOverheat(): void;
   isPrinting(): boolean;
-  /** A print may wait for it. */
+  /** Called when the heads are cool: a print may wait for that. */
   onCooled(): void;
 }
 
@@ -54,7 +54,7 @@ export class HeatGuard {
     this.alarms.set(OVERHEAT_ALARM_CODE, isHot ? `head 1 temp ${temp} threshold ${threshold}` : undefined);
   }
 
-  /** Nobody hears of its end. */
+  /** Ends the cooling without a report. */
   losePower(): void {
     clearTimeout(this.cooling?.timer);
     this.cooling = undefined;

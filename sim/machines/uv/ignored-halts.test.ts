@@ -19,7 +19,7 @@ test.each([
   ['PRINTING', 'POST /project/task/cancel', cancel, []],
   ['PAUSED', 'POST /project/task/cancel', cancel, []],
 ])(
-  'a printer that is %s, answers %s and ignores it has not left off, also when it does not tell',
+  'a printer that is %s, confirms %s and ignores it does not count as stopped, even if it does not report',
   async (status, path, command, left) => {
     const { ext, state } = await connectPrepared();
     await ext.processManager.startTask();
@@ -51,7 +51,7 @@ test.each([
   ['WorkPlay', 'POST /project/task/cancel', 404, cancel, []],
   ['Idle', 'POST /project/task/cancel', 404, cancel, []],
 ])(
-  'a printer that knows of no print between two steps (%s), and answers %s with %i, leaves off in the end',
+  'a printer that knows of no print between two steps (%s), and answers %s with %i, stops in the end',
   async (mode, path, code, command, left) => {
     const { ext, state } = await connectPrepared();
     await ext.processManager.startTask();
@@ -72,7 +72,7 @@ test.each([
   },
 );
 
-test('the next print stays in sight when the one that was cancelled at a rest ends only behind its order', async () => {
+test('the next print stays shown when the one that was cancelled during a rest ends only after it was ordered', async () => {
   const { ext, state } = await connectPrepared();
   const { taskId: cancelled } = await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -105,7 +105,7 @@ test('the next print stays in sight when the one that was cancelled at a rest en
 test.each([
   ['says nothing of its queue', {}],
   ['lists the print without its id', { print_tasks: [{ id: null, status: 'PRINTING', index: 0 }] }],
-])('a printer that refuses a cancel and %s prints on, and so it is told', async (_, queue) => {
+])('a print is shown as going on when the printer refuses its cancel and %s', async (_, queue) => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -134,7 +134,7 @@ test("another phone's print is cancelled, though the printer says nothing of its
   expect(await states()).toEqual([]);
 });
 
-test('a cancel that a lost link cuts off is not told as done, though the printer has just reported itself', async () => {
+test('a cancel that a lost link cuts off is not reported as done, though the printer has just sent a report', async () => {
   const { ext, state, pullCable } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -149,7 +149,7 @@ test('a cancel that a lost link cuts off is not told as done, though the printer
   expect(state().stage).toBe('DISCONNECT');
 });
 
-test('of a silent printer that only the cloud reaches, what the cloud has kept is no news', async () => {
+test("when only the cloud reaches a silent printer, the cloud's stored reports do not count as new", async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -208,7 +208,7 @@ test('a slow printer that has only just been found again is paused', async () =>
   expect(await states()).toEqual(['PAUSED']);
 });
 
-test('a print that has ended just ahead of its cancel is not told as going on', async () => {
+test('a print that has ended just before its cancel is not shown as going on', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -224,7 +224,7 @@ test('a print that has ended just ahead of its cancel is not told as going on', 
   expect(await states()).toEqual([]);
 });
 
-test('a cancel is confirmed though the printer lists no ended prints, and still says for a while that it works', async () => {
+test('a cancel is confirmed though the printer lists no ended prints, and still reports for a while to be working', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -252,7 +252,7 @@ test('a cancel is confirmed though the printer lists no ended prints, and still 
   expect(await states()).toEqual([]);
 });
 
-test('a pause holds the print, though the tap to go on came right before it', async () => {
+test('a pause stops the print, though it was tapped right after "go on"', async () => {
   const { ext, state } = await connectPrepared();
   const { processManager: job } = ext;
   await job.startTask();
@@ -265,7 +265,7 @@ test('a pause holds the print, though the tap to go on came right before it', as
   expect(await states()).toEqual(['PAUSED']);
 });
 
-test('a print that is cancelled neither goes on nor is shown again, whatever the printer tells late', async () => {
+test('a cancelled print neither goes on nor is shown again, whatever the printer reports late', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -287,7 +287,7 @@ test('a print that is cancelled neither goes on nor is shown again, whatever the
   expect(state().stage).toBe('IDLE');
 });
 
-test('a paused print goes on though one behind it is cancelled', async () => {
+test('a paused print can be resumed though one after it is cancelled', async () => {
   const { ext, state } = await connectPrepared();
   const { processManager: job } = ext;
   await job.startTask();
@@ -300,7 +300,7 @@ test('a paused print goes on though one behind it is cancelled', async () => {
 });
 
 test.each(['being checked', 'being sent', 'just over'])(
-  'who cancels an upload that is %s keeps the print before it',
+  'cancelling an upload that is %s does not cancel the print before it',
   async (at) => {
     const { ext, state } = await connectPrepared();
     const { processManager: job, apis } = ext;
@@ -325,7 +325,7 @@ test.each(['being checked', 'being sent', 'just over'])(
   },
 );
 
-test('who cancels an upload that is just over means it, also when another start was refused meanwhile', async () => {
+test('cancelling an upload that has just ended cancels its print, even if another start was refused meanwhile', async () => {
   const { ext } = await connectPrepared();
   const { processManager: job, taskQueue, apis } = ext;
   const { processingUpload: send } = apis!;
@@ -343,7 +343,7 @@ test('who cancels an upload that is just over means it, also when another start 
   expect(await states()).toEqual([]);
 });
 
-test('a pause holds a print for which the printer still makes ready', async () => {
+test('a pause stops a print for which the printer is still getting ready', async () => {
   const { ext } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('workready'), { interval: 1 });
@@ -369,14 +369,14 @@ const alignHeads: Start = ({ scanAlign }) => scanAlign.startCalibration();
 const pumpInk: Start = ({ inkGuide }) => inkGuide.startWhiteInkCycle(false);
 
 test.each([
-  // For the end of a cleaning its run waits for minutes.
+  // After a cancel, this run would wait for minutes for the cleaning to end.
   ['refused', { phase: 'cleaning' }, printCharts, refuse, CANCEL, DOUBLE_UV],
   ['ignored', { phase: 'cleaning' }, printCharts, ignore, CANCEL, DOUBLE_UV],
   ['ignored', { step: 'printheadY' }, alignHeads, ignore, CANCEL, DOUBLE_UV],
   ['refused', { phase: 'moisturizing' }, pumpInk, refuse, CANCEL, DOUBLE_UV_DTG],
   ['ignored', { phase: 'cycling' }, pumpInk, ignore, PUMP, DOUBLE_UV],
   ['not answered', { phase: 'cycling' }, pumpInk, keepSilent, PUMP, DOUBLE_UV],
-])('a cancel that is %s at %o is told soon, and the printer rests in the end', async (...row) => {
+])('a cancel that is %s at %o is reported soon, and the printer stops in the end', async (...row) => {
   const [, step, start, answer, path, sku] = row;
   const { ext, next } = await printer.connect({ ...openDoors, sku });
   const said = vi.spyOn(ext, 'showMessage');
@@ -401,7 +401,7 @@ test.each([
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
-test('who cancels a calibration while the link dies hears that the printer goes on, which is ended once it is back', async () => {
+test('when the link dies during the cancel of a calibration, the user is told that the printer goes on, and it is stopped later', async () => {
   const { ext, next, pullCable, join } = await printer.connect(openDoors);
   const said = vi.spyOn(ext, 'showMessage');
   const { [CANCEL]: carryOut } = calls;
@@ -420,7 +420,7 @@ test('who cancels a calibration while the link dies hears that the printer goes 
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
-test('who leaves a printer that takes its time to end a calibration hears no warning', async () => {
+test('leaving a printer that is slow to end a calibration shows no warning', async () => {
   const { ext, next, pullCable } = await printer.connect(openDoors);
   const said = vi.spyOn(ext, 'showMessage');
   const { [CANCEL]: carryOut } = calls;
@@ -440,7 +440,7 @@ test('who leaves a printer that takes its time to end a calibration hears no war
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
-test('an inspection of nozzles whose cancel is refused is not told as cancelled', async () => {
+test('an inspection of nozzles whose cancel is refused is not reported as cancelled', async () => {
   const { ext } = await printer.connect(openDoors);
   const { [CANCEL]: carryOut } = calls;
   const inspection = ext.nozzleInspection({ head: 1, plate: 'big' });
@@ -452,7 +452,7 @@ test('an inspection of nozzles whose cancel is refused is not told as cancelled'
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
-test('a scan of the plate whose cancel is answered and ignored is not told as cancelled', async () => {
+test('a scan of the plate whose cancel is confirmed but ignored is not reported as cancelled', async () => {
   const { ext, next } = await printer.connect({ plate: 1 });
   const path = 'POST /project/measure/cancel';
   const { [path]: carryOut } = calls;
@@ -465,7 +465,7 @@ test('a scan of the plate whose cancel is answered and ignored is not told as ca
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
-test('who stops a scan of the plate hears soon that the printer keeps silent', async () => {
+test('the user is soon told when the printer does not answer the stop of a scan', async () => {
   const { ext, next } = await printer.connect({ plate: 1 });
   const paths = ['measure/cancel', 'control/stop-move', 'device/scan/stop'].map(
     (name) => `POST /project/${name}`,
@@ -493,7 +493,7 @@ test('warm heads are cooled, and their cooling ended, through the cloud when the
   expect(await ext.stopHeadCooling()).toEqual({ ok: true });
 });
 
-test('heads that were warmed are cooled when the printer is left, also by an app that was started anew', async () => {
+test('heads that were warmed are cooled when the printer is left, even by a restarted app', async () => {
   const path = 'POST /project/device/thermal/start';
   const { [path]: carryOut } = calls;
   const targets: unknown[] = [];
@@ -523,7 +523,7 @@ test.each([
   'an order that a lost link has cut off',
   'an order that was refused',
   'a start that was withdrawn',
-])('heads that were left warm are cooled behind %s', async (what) => {
+])('heads that were left warm are cooled after %s', async (what) => {
   const { ext, state, pullCable, join } = await connectPrepared();
   await ext.startHeating();
   const targets: unknown[] = [];
@@ -561,11 +561,11 @@ test.each([
     expect(targets).toEqual([]);
     await ext.processManager.cancel(taskId!);
   }
-  // As long as the order to heat may be on its way, they are cooled again and again.
+  // The order to cool is repeated as long as the one to heat may still arrive.
   await vi.waitFor(() => expect(new Set(targets)).toEqual(new Set([25])));
 });
 
-test('a pause holds a print that was to go on with a hot head, while its doors are still looked at', async () => {
+test('a pause stops a print that was about to go on with a hot head while its doors are still being checked', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));

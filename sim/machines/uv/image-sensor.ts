@@ -9,10 +9,10 @@ const CALIBRATION_FILES = 3;
 const PICTURE = 'cis_photo_proc.jpeg';
 /** How far a turn of a levelling screw tilts the plate, in degrees. */
 const DEGREES_PER_STEP = 0.01;
-/** Of the plane in which the motors move, in degrees. They follow what they are told of it. */
+/** The tilt of the plane in which the motors move, in degrees. The motors correct it by the value that they are given. */
 const PLANE_TILT = 0.12;
 
-/** By plate, what the sensor sees in one scan, in mm. */
+/** The size of what the sensor sees in one scan, in mm, and the number of scans, by plate. */
 const strips: Readonly<Record<number, { width: number; height: number; count: number }>> = {
   [PalletKind.BIG]: { width: 330, height: 210, count: 2 },
   [PalletKind.SMALL]: { width: 330, height: 122, count: 1 },
@@ -26,19 +26,19 @@ const object = { x: 60, y: 30, width: 90, height: 60 };
 type Colour = readonly [number, number, number];
 const colours = { plate: [214, 216, 220], line: [176, 180, 188], object: [196, 140, 84] } as const;
 
-/** What stands behind the picture's end, for the phone's simulated algorithms. */
+/** The data after the end of the picture's file, for the phone's simulated algorithms. */
 export interface SensorFacts {
   mode: string;
-  /** Of the sensor's lights, as the app has set them. */
+  /** The power of the sensor's lights, as the app has set it. */
   exposure: unknown;
   z: number;
-  /** Of the plate, in degrees. */
+  /** The tilt of the plate, in degrees. */
   tilt: number;
-  /** What the motors don't know of their own. */
+  /** The tilt of the motors' plane that they don't correct yet, in degrees. */
   planeTilt: number;
   /** At which height the plate's sensor meets what lies there, in mm of the Z axis. */
   plateZ: number;
-  /** Something was printed to be calibrated by. */
+  /** Whether a calibration chart was printed. */
   hasChart: boolean;
 }
 
@@ -65,7 +65,7 @@ export class ImageSensor {
     }),
   };
 
-  /** Leaves its picture where the app can fetch it. */
+  /** Stores its picture where the app can fetch it. */
   async photograph(mode: string, { y, z }: { y: number; z: number }): Promise<void> {
     const { configs, files } = this.machine;
     const facts: SensorFacts = {

@@ -1,9 +1,9 @@
 import { defaultPrinterCali } from '@/exts/PV220/model/printer-calibration';
 import { defaultCisCalibration } from '@/exts/PV220/model/sensor-calibration';
 
-// How a printer stands before anybody has touched it.
+// The state of a printer before anybody has used it.
 
-/** Settings that it keeps once it is told them. */
+/** Settings that have no value until the app stores one. */
 const unset = [
   'tempUnit',
   'printCaliComplete',
@@ -36,7 +36,7 @@ export const configs = {
   ...Object.fromEntries(unset.map((name) => [name, undefined])),
 };
 
-/** What a person can do to it. */
+/** The switches for what a person can do to the printer. */
 export const createSwitches = (sku: number) => ({
   sku,
   plate: 1,
@@ -48,10 +48,10 @@ export const createSwitches = (sku: number) => ({
   inkLevel: 80,
   cyanMissing: false,
   whiteStirring: 0,
-  /** Seconds for which it cares for its heads ahead of a print, and for which a print dries. */
+  /** The seconds for which the printer cares for its heads before a print, and for which a print dries. */
   headCare: 0,
   drying: 0,
-  /** Seconds for which it says between two steps of a print that it is idle. */
+  /** The seconds for which the printer reports to be idle between two steps of a print. */
   rest: 0,
   wasteFull: false,
   wasteMissing: false,
@@ -71,7 +71,7 @@ export const createSwitches = (sku: number) => ({
   alarm: 0,
 });
 
-/** By file type and name. */
+/** The printer's files, by file type and name. */
 export const createFiles = (): Record<string, string> => ({
   '3/printerCali.json': JSON.stringify(defaultPrinterCali()),
   '3/wave.txt': 'wave 1\n',

@@ -20,7 +20,7 @@ const orders: Record<string, (ext: Ext) => Promise<{ success: boolean }>> = {
   'a move by hand': (ext) => ext.deviceCtrlHomeAll(),
 };
 
-test.each(Object.entries(orders))('%s does not begin while a print is on its way', async (_, order) => {
+test.each(Object.entries(orders))('%s does not begin while a print is being sent', async (_, order) => {
   const { ext } = await connectPrepared();
   const { processingUpload: send } = ext.apis!;
   let result: unknown;
@@ -34,13 +34,13 @@ test.each(Object.entries(orders))('%s does not begin while a print is on its way
 });
 
 test.each(Object.entries(orders))(
-  '%s is not even ordered while the printer makes a print ready',
+  '%s is not even ordered while the printer is getting ready for a print',
   async (_, order) => {
     const { ext } = await connectPrepared();
     await ext.processManager.startTask();
     const isReady = () => expect(ext.deviceInfo.currentDeviceMode).toBe('WorkReady');
     await vi.waitFor(isReady, { interval: 1 });
-    // It would not refuse with this reason.
+    // The reason comes from the app: the printer itself would give another one.
     expect(await order(ext)).toMatchObject({ success: false, reason: 'device.pv220.processing' });
   },
 );
@@ -60,7 +60,7 @@ test('nothing comes between the steps of a cleaning', async () => {
   expect(await states()).toEqual([]);
 });
 
-test('nor does a print measure there what lies on the plate', async () => {
+test('between the steps of a cleaning, a print does not measure what lies on the plate either', async () => {
   const { ext } = await connectPrepared();
   ext.currentModeData = { mode: 'UV_PRINT' };
   Object.assign(ext, { startPrintingCheck: () => prePrintingCheck(ext, () => undefined) });
@@ -76,7 +76,10 @@ test('nor does a print measure there what lies on the plate', async () => {
   expect(measure).not.toHaveBeenCalled();
 });
 
-/** Another phone's print begins behind the answer to the named request. The result is what the printer is ordered from then on. */
+/**
+ * Makes another phone's print begin after the answer to the named request. The result lists what the printer is ordered from
+ * then on.
+ */
 function printBehind(
   { apis, deviceInfo }: Ext,
   name: 'printHeadPositionCtrl' | 'getPeripheralStatus',
@@ -106,7 +109,7 @@ test('a photo leaves the head to a print that another phone has begun between tw
   expect(orders).toEqual([]);
 });
 
-test('a calibration that comes too late for that does not break off the care for its heads', async () => {
+test("a calibration that is ordered after another phone's print has begun does not interrupt the care for that print's heads", async () => {
   const { ext } = await connectPrepared();
   const orders = printBehind(ext, 'getPeripheralStatus');
   await ext.apis!.getPeripheralStatus();
@@ -115,7 +118,7 @@ test('a calibration that comes too late for that does not break off the care for
   expect(orders).toEqual([expect.stringContaining('calibration/start')]);
 });
 
-test('the finger that lifts from a refused move does not hold the print that has refused it', async () => {
+test('a finger that lifts after a refused move does not pause the print because of which it was refused', async () => {
   const { ext } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('WorkPlay'));

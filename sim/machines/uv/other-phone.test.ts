@@ -13,7 +13,7 @@ vi.mock('@/exts/PV220/scan/scan-folder', () => ({
 const { machine, connect, watchHead } = await startTestPrinter({ headMove: 1000 });
 const openDoors = { plate: 2, frontDoorOpen: true, rearDoorOpen: true };
 
-/** Another phone calibrates, and rests at the answer to the named request as long as it likes. */
+/** Starts a calibration on another phone, and holds it at the answer to the named request until the test lets it go on. */
 async function startCalibrationElsewhere(name: 'getScanImage' | 'motionAbsoluteMove') {
   const { ext, next } = await connect(openDoors);
   const { [name]: send } = ext.apis!;
@@ -34,14 +34,14 @@ async function startCalibrationElsewhere(name: 'getScanImage' | 'motionAbsoluteM
   return { ended, goOn: () => goOn() };
 }
 
-/** The user of this phone is asked whether nobody is at it any more. */
+/** Asks this phone's user whether the other phone's calibration may end, and answers yes. */
 function endIt(ext: Awaited<ReturnType<typeof connect>>['ext']): void {
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');
   offerToEndMode(ext);
   ask.mock.calls[0]![0].onPositiveClick!();
 }
 
-test('a calibration that another phone has ended fails at its next scan, though its own phone has not heard', async () => {
+test('a calibration that another phone has ended fails at its next scan, even if its own phone was not told', async () => {
   const { ext } = await connect(openDoors);
   const { ended, goOn } = await startCalibrationElsewhere('motionAbsoluteMove');
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
@@ -55,7 +55,7 @@ test('a calibration that another phone has ended fails at its next scan, though 
   expect(moves).toEqual([]);
 });
 
-test('the question whether to end a calibration goes once that is over', async () => {
+test('the question whether to end a calibration closes once that is over', async () => {
   const { ext } = await connect(openDoors);
   const other = (await connect(openDoors)).ext.apis!;
   const isIn = (mode: string) => vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe(mode));
@@ -69,14 +69,14 @@ test('the question whether to end a calibration goes once that is over', async (
   expect(ask.mock.calls[0]![0].signal!.aborted).toBe(true);
 });
 
-test('the set-up, which sends a hand to plate and heads, is offered behind what another phone moves there', async () => {
+test("the set-up, which asks the user to reach into the printer, is offered only after another phone's moves", async () => {
   const { ext, next } = await connect({ ...openDoors, newFromBox: true });
   const { ended, goOn } = await startCalibrationElsewhere('motionAbsoluteMove');
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
   Object.assign(ext.appContext, { appType: 'vyx' });
   const offered = next('ext:onboarding:auto');
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');
-  // As behind a new link.
+  // After a new connection, the app doesn't know the printer's mode yet.
   ext.updateDeviceInfo({ currentDeviceMode: undefined });
   await ext.initDeviceInfo();
   await vi.waitFor(() => expect(ask).toHaveBeenCalled());
@@ -107,7 +107,7 @@ test.each<[string, (ext: Ext) => Promise<unknown>]>([
   expect(JSON.stringify(await begin(ext))).toContain('plate_');
 });
 
-test('a printer that goes home behind the end of a calibration is let go', async () => {
+test('a printer that moves home after the end of a calibration is free again', async () => {
   const { ext } = await connect(openDoors);
   const calls = machine.ways.calls!.new!;
   const homed = vi.fn();
@@ -120,7 +120,7 @@ test('a printer that goes home behind the end of a calibration is let go', async
   await vi.waitFor(() => expect(homed).toHaveBeenCalledExactlyOnceWith({ info: { code: 0 } }));
 });
 
-test('a phone that wakes in its calibration leaves the printer to the one that has used it since', async () => {
+test('a phone that wakes up during its calibration leaves the printer to another phone that has used it since', async () => {
   const { ext } = await connect(openDoors);
   Object.assign(ext, { isKwsService: true });
   const { ended, goOn } = await startCalibrationElsewhere('getScanImage');
@@ -133,7 +133,7 @@ test('a phone that wakes in its calibration leaves the printer to the one that h
   expect(moves).toEqual([]);
 });
 
-test('heads are cleaned also where a print or another phone has moved them often', async () => {
+test('heads are cleaned even if a print or another phone has moved them often', async () => {
   const { ext } = await connect({ plate: 2 });
   ext.modeWatch.strayMoves = 100;
   expect(await ext.cleanPrintHead({ action: 'standard', head: 1 })).toMatchObject({ success: true });

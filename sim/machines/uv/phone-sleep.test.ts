@@ -50,7 +50,7 @@ test.each(
   expect(await states()).toEqual([]);
 });
 
-test('a print that somebody has held for minutes while the phone slept shows how long it was printed', async () => {
+test('a print that was paused for minutes while the phone slept shows how long it was printed', async () => {
   const phone = await connectSleeper();
   await print(phone);
   await after(40_000);
@@ -67,7 +67,7 @@ test('a print that somebody has held for minutes while the phone slept shows how
 });
 
 test.each(sleeps)(
-  'a print that waits for its turn does so while the phone sleeps for %i s',
+  'a print that waits for its turn still does so after the phone has slept for %i s',
   async (seconds) => {
     const { ext, sleep } = await connectSleeper();
     turn({ otherPhonePrints: true });
@@ -81,7 +81,7 @@ test.each(sleeps)(
   },
 );
 
-test('a printer that is found again at the print of another phone counts as connected', async () => {
+test('a printer that is connected again during the print of another phone counts as connected', async () => {
   const { reconnect, state } = await connectSleeper();
   turn({ otherPhonePrints: true });
   await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
@@ -89,7 +89,7 @@ test('a printer that is found again at the print of another phone counts as conn
   await vi.waitFor(() => expect(state().stage).toBe('IDLE'));
 });
 
-test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
+test.each(sleeps)('a cancel that is lost in a sleep of %i s wins', async (seconds) => {
   const phone = await connectSleeper();
   await print(phone);
   turn({ silent: true });
@@ -105,7 +105,7 @@ test.each(sleeps)('a cancel wins that the printer has not heard before a sleep o
   await vi.waitFor(async () => expect(await states()).toEqual([]));
 });
 
-test('a cancel that was given without a link wins once it is back', async () => {
+test('a cancel without a link wins once the link is back', async () => {
   const phone = await connectSleeper();
   await print(phone);
   phone.pullCable();
@@ -117,7 +117,7 @@ test('a cancel that was given without a link wins once it is back', async () => 
 
 const begun = { result: { code: 0 }, status: ['PRINTING'], lastError: null };
 const dropped = { result: { msg: 'device.pv220.start_dropped_asleep' }, status: [], lastError: null };
-/** The printer had the task, but not yet all that it is made of. */
+/** The printer had the task, but not yet all of its data. */
 const withdrawn = { ...dropped, result: { code: 0 }, lastError: expect.stringContaining(dropped.result.msg) };
 const lost = { result: { code: 0 }, status: [], lastError: expect.stringContaining('disconnected') };
 
@@ -152,7 +152,7 @@ test.each([
   expect(state().lastError).toEqual(row.lastError);
 });
 
-/** All that it is told to do from now on. */
+/** Lists everything that the printer is ordered from now on. */
 function followHead(): string[] {
   const moves: string[] = [];
   const listen = ({ path }: MachineRequest) => void (/control|scan\/start/.test(path) && moves.push(path));
@@ -175,7 +175,7 @@ test.each([
   ['a step', (ext: Phone['ext']) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
   ['a held button', (ext: Phone['ext']) => ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })],
   ['a homing', (ext: Phone['ext']) => ext.deviceCtrlHomeAll()],
-])('%s that the printer has not heard of before a sleep does not move its head any more', async (_, move) => {
+])('%s that the printer did not get before a sleep does not move its head any more', async (_, move) => {
   const { ext } = await connectSleeper();
   const moves = followHead();
   sleepInQuestion(ext);
@@ -188,7 +188,7 @@ test.each([
   ['a step', (ext: Phone['ext']) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
   ['a held button', (ext: Phone['ext']) => ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })],
   ['a homing', (ext: Phone['ext']) => ext.deviceCtrlHomeAxis({ axis: 'x' })],
-])('nor does %s when the answer where the head stands wakes the phone', async (_, move) => {
+])('%s does not move the head either when the answer where it stands wakes the phone', async (_, move) => {
   const { ext } = await connectSleeper();
   const moves = followHead();
   vi.spyOn(ext.apis!, 'getAxisPosition').mockImplementationOnce(async () => {
@@ -205,7 +205,7 @@ test.each([
   ['a photo of the plate', (ext: Phone['ext']) => ext.setBackgroundImg()],
   ['an inspection', (ext: Phone['ext']) => ext.nozzleInspection({ head: 1, plate: 'big' })],
   ['a way aside', (ext: Phone['ext']) => ext.inkGuide.parkPrintHead()],
-])('%s does not begin behind a sleep of the phone while the printer woke', async (_, order) => {
+])('%s does not begin if the phone has slept while the printer woke up', async (_, order) => {
   const { ext } = await connectSleeper();
   const moves = followHead();
   turn({ asleep: true });
@@ -226,7 +226,7 @@ test.each([
   ['a waking head', (ext: Phone['ext']) => ext.wakePrintHead({ head: 1 })],
   ['a white ink cycle', (ext: Phone['ext']) => ext.inkGuide.startWhiteInkCycle(false)],
   ['an inspection', (ext: Phone['ext']) => ext.nozzleInspection({ head: 1, plate: 'big' })],
-])('nor does %s behind a sleep while the printer was asked whether it can begin', async (_, order) => {
+])("%s does not begin either after a sleep during the printer's checks", async (_, order) => {
   const { ext } = await connectSleeper();
   turn({ plate: 1, frontDoorOpen: true, rearDoorOpen: true, headTemp: 32 });
   const moves = followHead();
@@ -237,7 +237,7 @@ test.each([
 });
 
 test.each([3, 7])(
-  'a scan goes no further when the lid was opened while the phone slept behind its move %i',
+  'a scan does not continue when the lid was opened while the phone slept after its move %i',
   async (at) => {
     const { ext } = await connectSleeper();
     const moves = followHead();

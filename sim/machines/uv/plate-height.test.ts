@@ -36,7 +36,7 @@ test('a large plate is measured at both places, also when the project has its si
   expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ heightMeasureChoice: 2 });
 });
 
-test('for a bottle a raised plate is lowered first, and a forgotten garment plate not lifted against the head', async () => {
+test('for a bottle a raised plate is lowered first, but a forgotten garment plate is not lifted against the head', async () => {
   const { ext } = await connect({ plate: GARMENT, nothingFound: true });
   // The LAN was lost for a moment.
   ext.onConnectStatusChange(false, true);
@@ -64,7 +64,7 @@ test('a bottle is measured at its place, also when that is 0 and the carriage st
 test.each<[string, (ext: Awaited<ReturnType<typeof connect>>['ext']) => Promise<unknown>]>([
   ['a small plate', ({ cisScanManager }) => cisScanManager.getSmallBoardBgImg()],
   ['a printed chart', ({ cisScanManager }) => cisScanManager.scanPrintheadY()],
-])('a bottle is measured where it lies, also behind a scan of %s', async (_, scan) => {
+])('a bottle is measured where it lies, even after a scan of %s', async (_, scan) => {
   const { ext } = await connect({ plate: SMALL });
   ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
   const measurePlace = async () => {
@@ -77,7 +77,7 @@ test.each<[string, (ext: Awaited<ReturnType<typeof connect>>['ext']) => Promise<
   expect(await measurePlace()).toBe(place);
 });
 
-test('a bottle that another phone measures is left to that, also between two of its moves', async () => {
+test('a measurement does not disturb another phone that measures a bottle, even between two of its moves', async () => {
   const { ext } = await connect();
   const other = (await connect()).ext.apis!;
   ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
@@ -115,7 +115,7 @@ test.each(['the link was lost', 'the app has started anew'])(
   },
 );
 
-test('a roll that was changed ahead of the print of another phone gets none for the height of before', async () => {
+test('after a roll was changed, a print with its former height is refused during the print of another phone', async () => {
   const [first, second] = [(await connect()).ext, (await connect()).ext];
   const print = (app: typeof first) => {
     giveJob(app);
@@ -131,7 +131,7 @@ test('a roll that was changed ahead of the print of another phone gets none for 
   expect(await print(first)).toMatchObject({ code: -1, msg: expect.stringContaining('task_running_wait') });
 });
 
-test('a garment plate that was put in unheard refuses a flat print before anything rises against the heads', async () => {
+test('a garment plate that was put in without a report refuses a flat print before anything rises against the heads', async () => {
   const { ext } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
   const moves = watchHead();
@@ -141,7 +141,7 @@ test('a garment plate that was put in unheard refuses a flat print before anythi
   expect(moves).toEqual([]);
 });
 
-test('a plate that is exchanged while the head goes home to measure it gets no print made for the one before', async () => {
+test('a print for the former plate is refused if that is exchanged while the head goes home to measure it', async () => {
   const { ext } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
   const home = ext.apis!.printHeadPositionCtrl;
@@ -153,7 +153,7 @@ test('a plate that is exchanged while the head goes home to measure it gets no p
   await expect(prePrintingCheck(ext, () => 'printed')).rejects.toMatchObject(refusal);
 });
 
-test('a known height is measured anew only when something else may lie there', async () => {
+test('a known height is measured again only when something else may lie there', async () => {
   const { ext, join, pullCable } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
   const moves = watchHead();
@@ -167,7 +167,7 @@ test('a known height is measured anew only when something else may lie there', a
   expect(await ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })).toEqual({ success: true });
   expect(await measures()).toBe(false);
   const changes = {
-    // It has looked at one place of the plate only.
+    // The inspection has only looked at one place of the plate.
     inspection: async () => {
       const pattern = async () => zipSync({}).buffer;
       vi.spyOn(ext.fileHelper, 'read2Buffer').mockImplementation(pattern as never);
@@ -196,7 +196,7 @@ test('a known height is measured anew only when something else may lie there', a
       pullCable();
       await join();
     },
-    // It may have lost its link long before it notices.
+    // A phone that has slept may have lost its link long before it notices.
     sleep: async () => sleepPhone(20),
     // What another phone has printed there may be raised.
     print: async () => {
@@ -231,7 +231,7 @@ test.each([
   ['open', OBJECT],
   ['closed', 3],
   ['opened and closed since', OBJECT],
-])('a door that is %s: a print behind a picture is for what is %i mm high', async (door, height) => {
+])('a door that is %s: a print after a picture is for what is %i mm high', async (door, height) => {
   const { ext } = await connect({ plate: LARGE, objectHeight: 3, frontDoorOpen: door === 'open' });
   Object.assign(ext, { isKwsService: true });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
@@ -246,7 +246,7 @@ test.each([
   expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - height);
 });
 
-test('a print that comes to nothing leaves no height behind, but that of a picture', async () => {
+test('a print that is not made leaves no measured height, but a picture does', async () => {
   const { ext } = await connectPrepared();
   ext.currentModeData = { mode: 'UV_PRINT' };
   let measured: unknown;
@@ -263,7 +263,7 @@ test('a print that comes to nothing leaves no height behind, but that of a pictu
   }
 });
 
-test('a print that comes to nothing while a picture is taken leaves that its height', async () => {
+test('a print that is not made while a picture is taken leaves the picture its height', async () => {
   const { ext } = await connect();
   const refuse = async () => {
     await vi.waitFor(() => expect(ext.height.known).toBeDefined());
@@ -275,7 +275,7 @@ test('a print that comes to nothing while a picture is taken leaves that its hei
   expect(await picture).toMatchObject({ success: true });
 });
 
-test('the picture of a plate tells nothing of the bottle whose design was prepared before', async () => {
+test('the picture of a plate says nothing about the bottle whose design was prepared before', async () => {
   const { ext } = await connect({ plate: LARGE, objectHeight: 3 });
   Object.assign(ext, { isKwsService: true });
   ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
@@ -306,7 +306,7 @@ test.each(['cancel', 'lid', 'cable'])(
     const { ext, join, pullCable } = await connect({ plate: LARGE });
     ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
     const moves = watchHead();
-    // Homing, the way to the first place, the first look, the second one.
+    // The times of homing, the way to the first place, the first measurement and the second one.
     for (const ms of [60, 3500, 6000, 10_500]) {
       const measured = measureBoard(ext);
       await after(ms);
@@ -314,7 +314,7 @@ test.each(['cancel', 'lid', 'cable'])(
       if (danger === 'lid') turn({ lidOpen: true });
       if (danger === 'cable') pullCable();
       expect(await measured).toBe(false);
-      // Nobody can stop what the printer is at without a cable.
+      // Without a cable, nobody can stop what the printer is doing.
       if (danger === 'cable') await after(5000);
       moves.length = 0;
       await after(5000);
@@ -340,7 +340,7 @@ test('after a measurement whose end nobody waits for the printer is known to be 
   });
   const measured = measureHeight(ext);
   await hasScanned;
-  // The app has heard of it, and not yet of what was found.
+  // The app knows that the scan has ended, but not yet what was found.
   await after(100);
   ext.orders.withdraw('job');
   expect(await measured).toBe(false);
@@ -348,7 +348,7 @@ test('after a measurement whose end nobody waits for the printer is known to be 
   expect(ext.deviceInfo).toMatchObject({ currentDeviceMode: 'Idle', currentStatus: 'IDLE' });
 });
 
-test('a printer that has measured is known to be idle, also when it refuses to tell that once more', async () => {
+test('a printer that has measured is known to be idle, even when it refuses to report that again', async () => {
   const { ext } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
   vi.spyOn(ext.apis!, 'syncDeviceState').mockRejectedValue(new Error('busy'));
@@ -357,7 +357,7 @@ test('a printer that has measured is known to be idle, also when it refuses to t
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(idle));
 });
 
-test('a plate that another phone has begun to measure since the first checks is left to that', async () => {
+test('a print does not disturb another phone that has begun to measure the plate since the first checks', async () => {
   const { ext } = await connectPrepared();
   const other = await connect();
   ext.currentModeData = { mode: 'UV_PRINT' };
@@ -399,7 +399,7 @@ test.each([
 test.each([
   ['UV_PRINT', []],
   ['ROLL_MATERIAL', ['PRINTING']],
-])('a link lost while a print is packed, in which nobody hears of an opened lid: %s', async (mode, left) => {
+])('a link is lost while a print is packed, and the lid opened meanwhile: %s', async (mode, left) => {
   const { ext, reconnect } = await connectPrepared();
   ext.currentModeData = { mode };
   const prepareRipSourceZip = async () => {
@@ -434,14 +434,14 @@ test.each([
     await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
     await reachIn();
   }
-  // The printer itself only holds it.
+  // The printer itself would only pause the print.
   await vi.waitFor(async () => expect(await states()).toEqual([]));
-  // Else it would go on to care for its heads.
+  // Otherwise the printer would go on caring for its heads.
   turn({ lidOpen: true });
 });
 
 test.each(['the LAN was lost', 'the app has started anew'])(
-  'a lid opened while the printer still makes ready ends a flat print also when %s since',
+  'opening the lid while the printer still gets ready ends a flat print even when %s since',
   async (what) => {
     const phone = await connect({ headCare: 600 });
     const { ext } = phone;
@@ -463,7 +463,7 @@ test.each(['the LAN was lost', 'the app has started anew'])(
 );
 
 test.each(['the LAN was lost', 'the app was closed'])(
-  'a plate exchanged while %s ends a flat print that the printer still makes ready',
+  'exchanging the plate while %s ends a flat print for which the printer still gets ready',
   async (what) => {
     const phone = await connect({ headCare: 600, plate: LARGE });
     const { ext } = phone;
@@ -475,7 +475,7 @@ test.each(['the LAN was lost', 'the app was closed'])(
       ext.onConnectStatusChange(false, true);
       turn({ plate: SMALL });
       await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
-      // A lost LAN doesn't tell it.
+      // Without the LAN the app isn't told of the new plate.
       ext.updateDeviceInfo({ pallet: undefined });
       ext.onConnectStatusChange(true, true);
     } else {
@@ -483,12 +483,12 @@ test.each(['the LAN was lost', 'the app was closed'])(
       await connect({ plate: SMALL }, phone.stored);
     }
     await vi.waitFor(async () => expect(await states()).toEqual([]), 5000);
-    // Else it would go on to care for its heads.
+    // Otherwise the printer would go on caring for its heads.
     turn({ lidOpen: true });
   },
 );
 
-test('a plate exchanged ends a print that the printer makes ready also when another one was cancelled before', async () => {
+test('exchanging the plate ends a print for which the printer gets ready even when another one was cancelled before', async () => {
   const { ext } = await connect({ headCare: 600, plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT' };
   giveJob(ext);
@@ -502,11 +502,11 @@ test('a plate exchanged ends a print that the printer makes ready also when anot
   await vi.waitFor(() => expect(ext.taskQueue.isBringingPrint).toBe(false));
   turn({ plate: SMALL });
   await vi.waitFor(async () => expect(await states()).toEqual([]), 5000);
-  // Else it would go on to care for its heads.
+  // Otherwise the printer would go on caring for its heads.
   turn({ lidOpen: true });
 });
 
-test('a print that was sent behind another one stays when the lid is opened between them', async () => {
+test('a print that was sent after another one stays when the lid is opened between them', async () => {
   const { ext, state } = await connectPrepared();
   const { taskId } = await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'), { interval: 1 });
@@ -544,7 +544,7 @@ test.each<[string, object, object]>([
   expect(await states()).toEqual(['PRINTING']);
 });
 
-test('nor does it go on upon another plate after a new start of the app', async () => {
+test('a paused print does not go on with another plate after a restart of the app either', async () => {
   const phone = await connect({ plate: SMALL });
   giveJob(phone.ext);
   await phone.ext.processManager.startTask();
@@ -578,7 +578,7 @@ test('a print goes on with the rotary attachment that was unplugged while it ran
 test.each([
   ['another plate', false],
   ['another plate, also when the LAN was lost since it was put in', true],
-])('behind a held print that is cancelled the next one does not begin on %s', async (_, isLost) => {
+])('after a paused print was cancelled, the next one does not begin on %s', async (_, isLost) => {
   const { ext, state } = await connectPrepared();
   turn({ plate: LARGE });
   const { taskId } = await ext.processManager.startTask();

@@ -42,7 +42,7 @@ test('a printer that corrects its axes is scanned a little lower', async () => {
   expect(await scanHeight()).toBe(height - 1);
 });
 
-test("a full phone gets no picture, and says so in the user's words", async () => {
+test('a full phone gets no picture, and its user an understandable message', async () => {
   const { ext } = await connect({ plate: 2 });
   const write = vi.spyOn(ext.fileHelper as unknown as Record<string, () => unknown>, 'writeJson');
   write.mockRejectedValue(new Error('ENOSPC'));
@@ -52,7 +52,7 @@ test("a full phone gets no picture, and says so in the user's words", async () =
   }
 });
 
-test('a cancelled scan ends at each of its steps, and no other one begins ahead of that', async () => {
+test('a cancelled scan ends at each of its steps, and no other one begins before that', async () => {
   const { ext, next } = await connect({ plate: 1 });
   const { cisScanManager: manager } = ext;
   const moves = watchHead();
@@ -97,7 +97,7 @@ test.each(['motionRelativeMove', 'scanStart'])(
   },
 );
 
-test('a plate that another phone has begun to measure while the head went home is left to that', async () => {
+test('a scan does not disturb another phone that has begun to measure the plate while the head went home', async () => {
   const { ext } = await connect({ plate: 2 });
   const { startMeasure, finishMeasure } = (await connect({ plate: 2 })).ext.apis!;
   const { printHeadPositionCtrl: goHome } = ext.apis!;
@@ -119,7 +119,7 @@ test.each<[string, Order]>([
   ['picture', (ext) => ext.setBackgroundImg()],
   ['print', (ext) => prePrintingCheck(ext, () => 'begun').catch((refusal) => refusal)],
 ])(
-  'a %s that is ordered while another printer is calibrated is refused, and does not begin by itself at the end of that',
+  'a %s that is ordered while another printer is calibrated is refused, and does not begin by itself afterwards',
   async (_, order) => {
     const { ext } = await connect({ plate: 1, frontDoorOpen: true, rearDoorOpen: true });
     ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
@@ -134,7 +134,7 @@ test.each<[string, Order]>([
   },
 );
 
-test('what is wrong with the sensor is told once', async () => {
+test('a fault of the sensor is reported once', async () => {
   const { ext } = await connect({ plate: 2, sensorDirty: true });
   const told = vi.spyOn(ext, 'showMessage').mockReturnValue(undefined as never);
   expect(await ext.cisScanManager.getSmallBoardBgImg()).toBeNull();
@@ -155,7 +155,7 @@ test('a plate on which the sensor has failed goes down before it comes out: othe
   expect(moves.slice(-2)).toEqual([{ info: { z: 0 } }, { info: { y: -100 } }]);
 });
 
-test('a printer that is not the active one is scanned, too, and one that is left stops', async () => {
+test('a printer that is not the active one is scanned, too, but a scan stops when the user leaves its printer', async () => {
   const { ext, next } = await connect({ plate: 2 });
   // Only a browser shows the picture; the native screens get a file.
   Object.assign(ext, { isKwsService: true });
@@ -170,7 +170,7 @@ test('a printer that is not the active one is scanned, too, and one that is left
   expect(machine.ways.phase?.()).toBe('idle');
 });
 
-test('a slow printer that says on its way to a scan that it is idle makes its picture of the plate', async () => {
+test('a slow printer that reports to be idle on the way to a scan still takes its picture of the plate', async () => {
   const { ext } = await connect({ plate: 1 });
   Object.defineProperty(ext, 'isKwsService', { value: true });
   machine.times.headMove = 4000;

@@ -75,7 +75,7 @@ test('the carriage keeps clear of a rotary attachment when an older answer comes
   expect(ext.deviceControl.getAxisLimits('y').max).toBe(350);
 });
 
-test('the carriage keeps clear of a rotary attachment when a laminator tells of its heat meanwhile', async () => {
+test('the carriage keeps clear of a rotary attachment when a laminator reports its heat meanwhile', async () => {
   const { ext } = await connect();
   turn({ laminator: true });
   await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
@@ -104,7 +104,7 @@ test('the carriage keeps clear of a garment plate that is put in while the print
   expect(ext.deviceControl.getAxisLimits('z').max).toBe(80);
 });
 
-test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary attachment', async (ms) => {
+test.each([200, 500, 1200])('a rotary attachment that is put on %i ms later is noticed', async (ms) => {
   turn({ answerTravel: 800 });
   const ext = createApp();
   const joining = joinExtension(ext, machine);
@@ -128,7 +128,7 @@ test.each([
   ['processingUpload', 'lost'],
   ['notifyTaskInfo', 'lost'],
 ] as const)(
-  'a printer that loses its power at %s, its answer %s, is idle afterwards, and so is the app, which tells of the failure',
+  'a printer that loses its power at %s, its answer %s, is idle afterwards, and so is the app, which reports the failure',
   async (name, answered) => {
     const { ext, pullCable, join, state } = await connectPrepared();
     const { apis } = ext;
@@ -154,12 +154,12 @@ test.each([
 );
 
 test.each([true, false])(
-  'a print that a short power loss has cut off is told of though the cloud kept its link; it can go on: %s',
+  'a print that a short power loss has cut off is reported though the cloud kept its link; it can go on: %s',
   async (canGoOn) => {
     const { ext, next, state } = await connectPrepared();
     const { taskId } = await ext.processManager.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-    // They end with it.
+    // These waiting prints end with the power, too.
     for (const _ of ['second', 'third']) await ext.processManager.startTask();
     await after(5000);
     const source = `${taskFolder(ext, 'resume', taskId!)}/prn_param.json`;
@@ -209,7 +209,7 @@ test.each(['a print', 'an interrupted print'])(
   },
 );
 
-test('a move without a link fails for that, and not for the lid', async () => {
+test('a move without a link fails because of that, and not because of the lid', async () => {
   const { ext, pullCable } = await connect();
   pullCable();
   const told = { success: false, reason: LINK_LOST_KEY };

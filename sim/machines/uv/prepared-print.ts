@@ -11,7 +11,7 @@ interface Task {
 
 const ARCHIVE = '/input.zip';
 
-/** What is printed has been made and checked. */
+/** Gives the extension a print that has been made and checked. */
 export function giveJob(ext: UvPrinterExt): void {
   const job = zipSync({ 'prn_param.json': strToU8('{}') });
   Object.assign(ext.fileHelper, {
@@ -23,7 +23,7 @@ export function giveJob(ext: UvPrinterExt): void {
     emptyDirSync: async () => true,
   });
   ext.updateReactiveData('printInfo', { estimateTime: 600 });
-  // Elsewhere no print waits behind another one.
+  // Only in this mode can a print wait after another one.
   ext.currentModeData.mode ??= 'ROLL_MATERIAL';
   Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
 }

@@ -8,13 +8,13 @@ const AWAKE = 1;
 
 interface Head {
   isAsleep: boolean;
-  /** When it began to change towards its target, and from where. */
+  /** When the temperature began to change towards the target, and from which value. */
   from: number;
   since: number;
   target: number;
 }
 
-/** The print heads of both ink roads, which warm up and cool down by themselves. */
+/** The print heads for both ink sets, which warm up and cool down by themselves. */
 export class PrintHeads {
   private readonly heads: Head[] = [1, 2].map(() => ({
     isAsleep: false,
@@ -42,7 +42,7 @@ export class PrintHeads {
     }
   }
 
-  /** A person holds a lighter to it. */
+  /** Sets the temperature at once, as a person does on the control page. */
   set(temperature: number): void {
     for (const head of this.heads) {
       Object.assign(head, { from: temperature, target: temperature, since: Date.now() });

@@ -37,7 +37,7 @@ test.each([
   ['dries a print', 'workdrying', { drying: 20 }],
   ['cares for its heads ahead of a print', 'clean', { headCare: 20 }],
   ['sleeps over a paused print', 'workplay', {}],
-])('nobody calibrates it or moves its head aside while the printer %s', async (_, phase, switches) => {
+])("the printer can't be calibrated or its head moved aside while it %s", async (_, phase, switches) => {
   turn(switches);
   const { ext, state, reconnect } = await connectPrepared();
   await ext.processManager.startTask();
@@ -58,7 +58,7 @@ test.each([
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
 });
 
-test('nobody is told to open a printer that prints, nor to exchange its plate', async () => {
+test('nobody is asked to open a printer that prints, or to exchange its plate', async () => {
   const { ext, state } = await connectPrepared();
   const { scanAlign, initCalibration } = ext;
   const opening = 'device.pv220.please_open_doors_before_calibration';
@@ -72,7 +72,7 @@ test('nobody is told to open a printer that prints, nor to exchange its plate', 
   await ext.processManager.cancel();
 });
 
-test('a head is not told to be aside when the print of another phone begins behind its last move', async () => {
+test('a head is not reported to be aside when the print of another phone begins after its last move', async () => {
   const [{ ext }, { ext: other }] = [await connectPrepared(), await connectPrepared()];
   const { motionAbsoluteMove: move } = ext.apis!;
   vi.spyOn(ext.apis!, 'motionAbsoluteMove').mockImplementation(async (request) => {
@@ -89,7 +89,7 @@ test('a head is not told to be aside when the print of another phone begins behi
 test.each<[string, (ext: Awaited<ReturnType<typeof connectPrepared>>['ext']) => Promise<unknown>]>([
   ['a pattern', (ext) => ext.inkGuide.startNeedleBreak()],
   ['an inspection', (ext) => ext.nozzleInspection({ head: 1, plate: 'big' })],
-])('who goes to look at %s hears that the print of another phone begins', async (_, start) => {
+])('a user who was asked to look at %s is told that the print of another phone begins', async (_, start) => {
   turn({ plate: 1, frontDoorOpen: true, rearDoorOpen: true });
   const { ext, next } = await connectPrepared();
   const warned = next('ext:native:toast', { text: 'device.pv220.task_running_wait' });
@@ -100,7 +100,7 @@ test.each<[string, (ext: Awaited<ReturnType<typeof connectPrepared>>['ext']) => 
   expect(ext.runs.isUnderWay()).toBe(false);
 });
 
-test('a paused print is found again in a sleeping printer that tells its queue first, and itself later', async () => {
+test('a paused print is found again in a sleeping printer that reports its queue first, and its state later', async () => {
   const { ext, state, reconnect } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -125,14 +125,14 @@ test.each([
   ['CLEAN', { headCare: 10 }],
   ['START_PROCESS', { headCare: 0 }],
 ])(
-  'the next print is named as soon as its %s is told, and a cancel by that ends it',
+  'the next print is named as soon as its %s is reported, and a cancel with that name ends it',
   async (stage, switches) => {
     const { ext, state } = await connectPrepared();
     const { processManager: job } = ext;
     await job.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'), { interval: 1 });
     turn(switches);
-    // The native screens hear of each stage once, on a busy computer before the start has answered.
+    // The native screens are told of each stage once. On a busy computer this may happen before the start has answered.
     const told: unknown[] = [];
     job.onStepChange((now, { taskId }) => told.push([now, taskId]));
     const { taskId: next } = await job.startTask();
@@ -147,7 +147,7 @@ test.each([
 test.each([
   ['purifier', 'PURIFIER DISCONNECT'],
   ['dongle', 'DONGLE DISCONNECT'],
-])('whoever prints hears that the %s is gone', async (part, code) => {
+])('a user who prints is told that the %s is gone', async (part, code) => {
   machine.accessories.isPaired = true;
   const { ext, state } = await connectPrepared();
   const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
@@ -158,7 +158,7 @@ test.each([
   machine.accessories.isPaired = false;
 });
 
-test('a pause while the printer cares for its heads is refused, and the print does not go on behind it', async () => {
+test('a pause while the printer cares for its heads is refused, and the print does not go on after it', async () => {
   turn({ headCare: 10 });
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -172,7 +172,7 @@ test.each([
   ['names', (state: object) => state],
   ["doesn't name", (state: object) => ({ ...state, taskId: undefined })],
 ])(
-  "behind the own print, the next one of another phone doesn't pass for it: its state %s it",
+  "after the own print, the next one of another phone isn't taken for it: its state %s it",
   async (_, tell) => {
     const { ext, state } = await connectPrepared();
     await ext.processManager.startTask();
@@ -182,7 +182,7 @@ test.each([
     vi.spyOn(machine, 'notice').mockImplementation((path, type, info) =>
       notice(path, type, path.endsWith('/device/state') ? tell(info as object) : info),
     );
-    // The printer comes to it before the app has read the queue.
+    // The printer reaches this phase before the app has read the queue.
     const { getDeviceTasks } = ext.apis!;
     vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementation((async () => {
       await after(500);
@@ -194,7 +194,7 @@ test.each([
   },
 );
 
-test('who was away is not sent to look at his ended print while another phone calibrates there', async () => {
+test('after a lost link the user is not asked to look after his ended print while another phone calibrates', async () => {
   const { ext, state, pullCable, join } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -210,7 +210,7 @@ test('who was away is not sent to look at his ended print while another phone ca
   await vi.waitFor(() => expect(hasTold()).toBe(true));
 });
 
-test('the lost print of another phone is not told as the end of the own one before', async () => {
+test("the lost print of another phone is not reported as the end of this phone's last one", async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('FINISH_PROCESS'));
@@ -245,7 +245,7 @@ test.each([
   await vi.waitFor(() => expect(machine.ways.phase!()).not.toBe('initial'));
 });
 
-test('with an open door a print goes on from afar only where this app has paused it: a hand may be in there', async () => {
+test('with an open door a print is resumed from the phone only if this app has paused it: a hand may be inside', async () => {
   const { ext, state } = await connectPaused();
   const { processManager } = ext;
   turn({ frontDoorOpen: true });
@@ -321,7 +321,7 @@ test('a print stays shown while the printer rests between two steps, and no othe
   expect(told).not.toContain('IDLE');
 });
 
-test('whoever closes the screen of a photo that was refused for a print does not hold that at its rest', async () => {
+test('closing the screen of a photo that was refused because of a print does not pause that print while it rests', async () => {
   turn({ rest: 60 });
   const { ext } = await connectPrepared();
   await ext.processManager.startTask();
@@ -332,7 +332,7 @@ test('whoever closes the screen of a photo that was refused for a print does not
   expect(await states()).toEqual(['PRINTING']);
 });
 
-test('a printer that never goes on with a print, though its queue keeps that, can be seen to', async () => {
+test('if a printer never goes on with a print that its queue still lists, the user can look after it', async () => {
   turn({ rest: 600 });
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -347,7 +347,7 @@ test('a printer that never goes on with a print, though its queue keeps that, ca
 test.each([
   ['all the same', true],
   ['though it doesn’t tell its queue then', false],
-])('a cancel that the printer refuses at such a rest ends the print %s', async (_, isTold) => {
+])('a cancel that the printer refuses while it rests ends the print %s', async (_, isTold) => {
   turn({ rest: 5 });
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -371,7 +371,7 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
-/** With a print that rests between two steps, while the printer's queue is empty. */
+/** Connects while a print rests between two steps and the printer's queue is empty. */
 async function restUnlisted(prints = 1) {
   turn({ rest: 10 });
   const { ext, state, ...phone } = await connectPrepared();
@@ -401,13 +401,13 @@ test.each(['behind', 'ahead of'])(
     list();
     expect(await states()).toEqual(['PRINTING']);
     await printer.connect({}, kept);
-    // The next step follows, and the print would still last.
+    // By now the next step has begun, and without the cancel the print would still run.
     await after(15_000);
     expect(await states()).toEqual([]);
   },
 );
 
-test('who opens the app at such a rest sees his prints as they go on, and can cancel them', async () => {
+test('after a start of the app during such a rest the prints are shown as they go on, and can be cancelled', async () => {
   const { list, stored, pullCable } = await restUnlisted(2);
   pullCable();
   const { ext } = await printer.connect({ rest: 10 }, stored);
@@ -423,7 +423,7 @@ test('who opens the app at such a rest sees his prints as they go on, and can ca
   expect(await states()).toEqual([]);
 });
 
-test('a pause that the printer ignores at such a rest is not told as done because it is idle', async () => {
+test('a pause that the printer ignores during such a rest is not reported as done because the printer is idle', async () => {
   const { ext, calls, list } = await restUnlisted();
   vi.spyOn(ext.apis!, 'getDeviceTasks').mockRejectedValue(new Error('timeout'));
   calls['POST /project/device/control'] = () => ({});

@@ -12,7 +12,7 @@ interface PrintedElement {
   reliefPara?: { output_name?: string; imgName?: string };
 }
 
-/** What the printer reads of a job. */
+/** The part of a job that the printer reads. */
 export interface PrintOrder {
   public?: { continuePassNumber?: number; onlyWorkDes?: boolean; zValue?: number };
   uv?: { elements?: PrintedElement[] };
@@ -26,7 +26,7 @@ export function readPrintOrder(archive: Unzipped): PrintOrder | undefined {
 
 const numberIn = (name: string) => Number(/(\d+)\.png$/.exec(name)?.[1] ?? 0);
 
-/** From the bottom; what has not been sliced is printed as it is. */
+/** The pictures of an element's layers, from the bottom. An element that has not been sliced is printed as it is. */
 function layersOf(archive: Unzipped, { output_name = '', imgName = '' }: PrintedElement['reliefPara'] = {}) {
   const layers = Object.keys(archive).filter(
     (name) => name.startsWith(`${output_name}/`) && name.endsWith('.png'),
@@ -35,7 +35,7 @@ function layersOf(archive: Unzipped, { output_name = '', imgName = '' }: Printed
   return archive[imgName] ? [imgName] : [];
 }
 
-/** All pictures of a job where they are printed, one layer on the other. Nothing for a job without any. */
+/** Draws all pictures of a job at their places, one layer on the other. Undefined for a job without any. */
 export function drawPrint(archive: Unzipped, { uv, dtf }: PrintOrder): string | undefined {
   const whole = { x: 0, y: 0, width: dtf?.canvasWidth ?? 0, height: dtf?.canvasHeight ?? 0 };
   const parts = dtf?.imgName

@@ -7,7 +7,7 @@ import { drawPrint, readPrintOrder } from './print-picture';
 
 const JOB_FILE = 1;
 const HISTORY = 20;
-/** How often it tells of a print. */
+/** How often the printer reports the progress of a print. */
 const STEPS = 20;
 const DEFAULT_PASSES = 20;
 /** The share of a print's time in which the printer makes its data. */
@@ -16,7 +16,7 @@ const MOST_RIP_MS = 1000;
 /** Shares of time don't sum up exactly. */
 const TOLERANCE = 1e-6;
 const DOTS_IN_A_PASS = 1000;
-/** Of a print's steps, in a printer that rests. */
+/** After so many steps a printer rests, if its switch says so. */
 const STEPS_UNTIL_REST = 7;
 
 /** One task, in the printer's own words. */
@@ -44,19 +44,25 @@ export interface UvPrintTask {
 
 export type UvWork = 'WorkReady' | 'WorkPlay' | 'WorkPause' | 'WorkDrying' | 'Idle';
 
-/** Further from it a print is blurred, nearer the head strikes what lies there. In mm. */
+/**
+ * How far the height in a job may be wrong, in mm. With a larger distance the print would be blurred, with a smaller one the
+ * head would strike what lies there.
+ */
 const HEIGHT_TOLERANCE = 1;
 
 export interface UvQueueReports {
-  /** Of what lies there now, in mm of the Z axis. */
+  /** The height of what lies on the plate now, in mm of the Z axis. */
   plateTop(): number;
-  /** It measures, moves or cleans for somebody: the next print waits for its end. */
+  /** Whether the printer is measuring, moving or cleaning: the next print waits until that has ended. */
   isOccupied(): boolean;
-  /** Ahead of a print. Answers whether it has begun to care for its heads: the print waits for its end. */
+  /**
+   * Called before a print. Answers whether the printer has begun to care for its heads: the print waits until that has
+   * ended.
+   */
   careForHeads(): boolean;
   /** How long a print dries before it counts as finished, in ms. */
   dryingMs(): number;
-  /** How long it says between two steps of a print that it is idle, in ms. */
+  /** How long the printer reports to be idle between two steps of a print, in ms. */
   restMs(): number;
   onRest(): void;
   onWork(work: UvWork, taskId: string): void;
@@ -69,14 +75,14 @@ const now = () => Math.round(Date.now() / 1000);
 /** The prints of all phones, one after another. Each begins as soon as it is its turn and its source is there. */
 export class UvPrintQueue {
   readonly history: UvPrintTask[] = [];
-  /** What it is at; nothing without a print. */
+  /** What the printer does for the current print; idle without one. */
   work: UvWork = 'Idle';
-  /** Between two steps of a print. */
+  /** Whether the printer is resting between two steps of a print. */
   isResting = false;
   private readonly tasks: UvPrintTask[] = [];
   private readonly pictures = new Map<string, string>();
   private readonly ready = new Set<string>();
-  /** The heads have been cared for ahead of it. */
+  /** The print for which the heads have already been cared for. */
   private caredFor = '';
   private interrupted: object = {};
   /** The share of the current print that is done. */
@@ -117,14 +123,14 @@ export class UvPrintQueue {
     return this.work !== 'Idle';
   }
 
-  /** The last one that has begun to come out. */
+  /** The film of the last print that has begun to come out. */
   get film() {
     const task = [...this.tasks, ...this.history].find(({ currentPrintPass }) => currentPrintPass > 0);
     const picture = task && this.pictures.get(task.id);
     return picture && { id: task.id, picture, share: task.currentPrintPass / task.totalPrintPass };
   }
 
-  /** Somebody at another phone prints. */
+  /** Adds a print of another phone, and starts it. */
   createElsewhere(): void {
     const { id } = this.create({ name: 'Door signs' }, { clientId: 'PV220', type: 'RIP_DEVICE' });
     this.ready.add(id);
@@ -155,7 +161,7 @@ export class UvPrintQueue {
     const path = this.machine.files.path(JOB_FILE, `${id}/input.zip`);
     await this.machine.files.size(path);
     const archive = unzipSync(await readFile(path));
-    // It may have been cancelled meanwhile.
+    // Fails if the task was cancelled meanwhile.
     this.find(id);
     const order = readPrintOrder(archive);
     if (!order || order.public?.onlyWorkDes) throw new MachineRefusal(400, 'no print parameters');
@@ -210,7 +216,7 @@ export class UvPrintQueue {
     return {};
   }
 
-  /** What waits is not printed either when the power comes back, as nobody may be there. */
+  /** Ends all prints. The waiting ones are not printed either when the power comes back, as nobody may be there. */
   losePower(): void {
     const { current } = this;
     this.stopTimer();
@@ -240,7 +246,7 @@ export class UvPrintQueue {
     this.reports.onList();
   }
 
-  /** Also when the printer has come to rest. */
+  /** Begins the next print if nothing is in its way. Also called whenever the printer has become free. */
   begin(): void {
     const { current, machine, reports } = this;
     if (!current || this.isAtWork || reports.isOccupied() || !this.ready.has(current.id)) return;
@@ -303,7 +309,7 @@ export class UvPrintQueue {
     }, stepMs);
   }
 
-  /** The next one, with passes of its own. */
+  /** Begins the next copy, with passes of its own. */
   private beginCopy(task: UvPrintTask): void {
     Object.assign(task, { currentPrintPass: 0, frameIndex: task.frameIndex + 1 });
     this.worked = 0;

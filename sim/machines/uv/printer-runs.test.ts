@@ -5,7 +5,7 @@ import { after, startTestPrinter } from './test-printer';
 
 const { machine, connect } = await startTestPrinter();
 
-/** In ms: a scan. */
+/** The time of the longest order, a scan, in ms. */
 const LONGEST_ORDER = 120_000;
 const phase = () => machine.ways.phase?.();
 const former = JSON.stringify({ r: 18, g: 24, b: 30 });
@@ -13,7 +13,7 @@ const exposure = () => machine.configs.cisLinearExposureDpi300;
 
 type Phone = Awaited<ReturnType<typeof connect>>;
 
-/** What a phone may be at when it is lost. */
+/** What a phone may be doing when its link is lost. */
 const runs: Record<string, (phone: Phone) => Promise<unknown>> = {
   async 'a calibration'({ ext, next }) {
     const reached = next('ext:initCali:state', { phase: 'hdr' });
@@ -28,7 +28,7 @@ const runs: Record<string, (phone: Phone) => Promise<unknown>> = {
   },
 };
 
-test.each(Object.keys(runs))('%s that was cut off: an app that is started anew ends it', async (name) => {
+test.each(Object.keys(runs))('%s that was cut off is ended by the restarted app', async (name) => {
   machine.configs.cisLinearExposureDpi300 = former;
   const phone = await connect({ newFromBox: name === 'a calibration', plate: 2 });
   await runs[name]!(phone);
@@ -39,7 +39,7 @@ test.each(Object.keys(runs))('%s that was cut off: an app that is started anew e
 });
 
 test.each(Object.keys(runs))(
-  '%s of a phone that is gone: the next one is asked whether to end it',
+  '%s of a phone that is gone: the next phone asks whether to end it',
   async (name) => {
     const gone = await connect({ newFromBox: name === 'a calibration', plate: 2 });
     await runs[name]!(gone);
@@ -56,7 +56,7 @@ test.each(Object.keys(runs))(
   },
 );
 
-test('a scan of the plate that a long sleep has cut off: its phone ends it, though its orders are over by then', async () => {
+test('a scan that a long sleep has cut off is ended by its phone, though the printer has finished its orders by then', async () => {
   const phone = await connect({ plate: 2 });
   await runs['a scan of the plate']!(phone);
   phone.pullCable();
@@ -65,13 +65,13 @@ test('a scan of the plate that a long sleep has cut off: its phone ends it, thou
   await vi.waitFor(() => expect(phase()).toBe('idle'));
 });
 
-test('a phone that was cut off in a calibration leaves alone what another one has begun anew', async () => {
+test('a phone that was cut off in a calibration does not disturb one that another phone has begun since', async () => {
   const phone = await connect({ newFromBox: true, plate: 2 });
   await runs['a calibration']!(phone);
   phone.pullCable();
   const { ext } = await connect({ plate: 2 });
   await ext.apis!.cancelCalibration();
-  // By then nothing that the first one has ordered goes on.
+  // By then no order of the first phone is still running.
   await after(LONGEST_ORDER);
   await ext.apis!.startCalibration();
   const { job } = machine.times;
@@ -81,11 +81,11 @@ test('a phone that was cut off in a calibration leaves alone what another one ha
   await phone.join();
   await after(10_000);
   expect(phase()).toBe('clean');
-  // It might also have been its own, and taken longer than expected: nobody else would end the mode.
+  // This phone ends the mode, as it might also be its own, after a longer time than expected: nobody else would end it.
   await vi.waitFor(() => expect(phase()).toBe('idle'));
 });
 
-test('a print for which the printer waits in vain can be ended by the next phone', async () => {
+test('a print whose data never arrives can be ended by the next phone', async () => {
   const gone = await connect({ plate: 1 });
   await gone.ext.apis!.createTask({ data: { name: 'Door signs' }, params: { type: 'RIP_DEVICE' } });
   gone.pullCable();
@@ -108,7 +108,7 @@ test('a head that one phone calibrates is neither moved nor stopped by another o
   const acting = ['startCalibration', 'cancelCalibration', 'motionAbsoluteMove'] as const;
   const orders = acting.map((name) => vi.spyOn(ext.apis!, name));
   const ended = first.next('ext:initCali:result');
-  // Who leaves the page of an alignment cancels it.
+  // Leaving the page of an alignment cancels it.
   await ext.scanAlign.cancel();
   const busy = { accepted: false, code: 'DEVICE_BUSY' };
   expect(await ext.scanAlign.startCalibration()).toEqual(busy);
@@ -118,7 +118,7 @@ test('a head that one phone calibrates is neither moved nor stopped by another o
   expect(await ended).toEqual({ success: true });
 });
 
-test('a scan that the LAN has lost: its order to begin, which comes when that is back, leaves nothing behind', async () => {
+test('a scan whose order to begin arrives only after the LAN is back leaves nothing running', async () => {
   const { ext, next } = await connect({ plate: 2 });
   const { connector } = ext;
   const reached = next('ext:cisScan:step', { step: 'scanning' });

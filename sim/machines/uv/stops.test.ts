@@ -27,7 +27,7 @@ const works: Record<
   },
 };
 
-/** Has the stop tapped at one request after the other, and lists what makes the printer act behind it. */
+/** Calls the stop at one request after the other, and lists the orders by which the printer still acts after it. */
 function stopAtRequest(ext: Ext, stop: () => unknown) {
   const acting = new Map(ext.networkProtocols!.map(({ name, does }) => [name, does]));
   const apis = ext.apis as unknown as Record<string, Request>;
@@ -43,7 +43,7 @@ function stopAtRequest(ext: Ext, stop: () => unknown) {
   }
   return {
     late,
-    /** Until there were fewer requests than that. */
+    /** Repeats the run with a later stop each time, until it has fewer requests than that. */
     async forEach(run: (step: number) => Promise<unknown>, by = 1): Promise<void> {
       for (let step = 1; left <= 0; step += by) {
         left = step;
@@ -57,7 +57,7 @@ const comesToRest = (ext: Ext) =>
   vi.waitFor(() => expect([machine.ways.phase?.(), ext.runs.isUnderWay()]).toEqual(['idle', false]));
 
 test.each(Object.entries(works))(
-  'behind its cancel nothing is ordered for %s, at whatever request that comes',
+  'after its cancel nothing is ordered for %s, at whatever request the cancel comes',
   async (_, { switches, result, start, stop }) => {
     const { ext, next } = await connect(switches);
     const { late, forEach } = stopAtRequest(ext, () => stop(ext));
@@ -77,8 +77,8 @@ test.each<[string, number, (ext: Ext) => Promise<unknown>]>([
   ['a scan', 4, (ext) => ext.setBackgroundImg().catch(() => undefined)],
   ['a cleaning', 1, (ext) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
   ['a waking of heads', 1, (ext) => ext.wakePrintHead({ head: 0 })],
-  ['a way out of the way', 1, (ext) => ext.initCalibration.parkPrintHead()],
-])('behind a stop of its head nothing is ordered for %s, at whatever request that comes', async (...row) => {
+  ['a move aside', 1, (ext) => ext.initCalibration.parkPrintHead()],
+])('after a stop of the head nothing is ordered for %s, at whatever request', async (...row) => {
   const [, by, start] = row;
   const { ext } = await connect(openDoors);
   const answers: unknown[] = [];
@@ -92,7 +92,7 @@ test.each<[string, number, (ext: Ext) => Promise<unknown>]>([
   expect(answers).toEqual(answers.map(() => ({ success: true })));
 });
 
-test('a cleaning that is stopped while the printer wakes for it does not begin', async () => {
+test('a cleaning that is stopped while the printer wakes up for it does not begin', async () => {
   const { ext } = await connect({ asleep: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
   const cleaned = ext.cleanPrintHead({ action: 'standard', head: 0 });
@@ -117,7 +117,7 @@ test('a move that is still being checked does not begin when its user leaves the
   expect(await moved).toEqual({ success: false });
 });
 
-test('a stop that a busy printer has lost is told again', async () => {
+test('a stop that a busy printer has lost is sent again', async () => {
   const { ext } = await connect();
   machine.times.headMove = 60_000;
   onTestFinished(() => void delete machine.times.headMove);
@@ -172,7 +172,7 @@ test.each<[string, (ext: Ext) => unknown, (ext: Ext) => unknown]>([
     (ext) => ext.nozzleInspection({ head: 0, plate: 'big' }),
     (ext) => ext.cancelNozzleInspection(),
   ],
-])('a head that a slow printer moves only behind %s is stopped again', async (_, start, stop) => {
+])('a head that a slow printer moves only after %s is stopped again', async (_, start, stop) => {
   const { ext } = await connect();
   machine.times.headMove = 3_600_000;
   const calls = machine.ways.calls!.new!;
@@ -198,7 +198,7 @@ test.each<[string, (ext: Ext) => unknown, (ext: Ext) => unknown]>([
   await comesToRest(ext);
 });
 
-test('a calibration that is cancelled while its start gets lost is not started once more', async () => {
+test('a calibration that is cancelled while its start gets lost is not started again', async () => {
   const { ext, next } = await connect(openDoors);
   const start = vi.spyOn(ext.apis!, 'startCalibration').mockImplementation(async () => {
     ext.printCali.cancel();
@@ -213,7 +213,7 @@ test('a calibration that is cancelled while its start gets lost is not started o
 test.each<[string, (ext: Ext) => Promise<unknown>, (ext: Ext) => unknown]>([
   ['guide', ({ inkGuide }) => inkGuide.parkPrintHead(), ({ inkGuide }) => inkGuide.invalidate()],
   ['calibration', (ext) => ext.initCalibration.parkPrintHead(), (ext) => ext.initCalibration.reset()],
-])('a head on its way aside for the %s stops with its cancel', async (_, park, cancel) => {
+])('a head that moves aside for the %s stops when that is cancelled', async (_, park, cancel) => {
   const { ext } = await connect(openDoors);
   const stop = vi.spyOn(ext.apis!, 'stopMotion');
   vi.spyOn(ext.apis!, 'motionAbsoluteMove').mockImplementation(() => {

@@ -4,7 +4,7 @@ const FULL_ML = 500;
 const LOW = 1;
 const WASTE_FULL = 2;
 
-/** By the letters that stand in their serial numbers. */
+/** The ink sets, with the letters by which the serial numbers of their supplies name them. */
 const roads = {
   uv: { type: 'U', colors: 'CMYKVW' },
   [UvSku.DOUBLE_UV]: { type: 'U', colors: 'HRS DD' },

@@ -99,7 +99,7 @@ export async function startTestPrinter({
     return ext;
   }
 
-  /** A phone; with what another one has stored it is that one, after a new start of the app. */
+  /** Connects a phone. With the values that another one has stored, it is that phone after a restart of the app. */
   async function connect(switches: object = {}, stored = new Map<string, unknown>(), pass?: Passage) {
     turn(switches);
     const ext = createApp(stored);
@@ -127,7 +127,9 @@ export async function startTestPrinter({
     };
     await join();
     onTestFinished(close);
-    /** The next message of a type, from now on. At once: on this clock a step is over within milliseconds. */
+    /**
+     * Waits for the next message of a type. To be called before the step: on this clock a step is over within milliseconds.
+     */
     const next = (type: string, expected: object = {}) =>
       new Promise<Payload>((resolve, reject) => {
         const seen: unknown[] = [];
@@ -152,7 +154,7 @@ export async function startTestPrinter({
     return { ext, join, pullCable, next, stored, close };
   }
 
-  /** What the head does from now on. */
+  /** Lists what the head does from now on. */
   function watchHead(): string[] {
     const moves: string[] = [];
     const listen = ({ module, info }: Report) => {

@@ -45,7 +45,7 @@ test.each([
   expect(await ext.switchMoisturizingInk({ head: 0, switchStatus: 2 })).toEqual({ success: true });
 });
 
-test('the screens show which heads sleep by now', async () => {
+test('the screens show which heads are asleep by now', async () => {
   const { ext } = await connect({ sku: 2 });
   for (const [switchStatus, states] of [
     [1, [1, 2]],
@@ -57,7 +57,7 @@ test('the screens show which heads sleep by now', async () => {
   }
 });
 
-test('a printer that ends the sleep of its heads is sent no second one, also when its user has left it', async () => {
+test('a printer that ends the sleep of its heads is not ordered to sleep again, even when the user has left it', async () => {
   const { ext } = await connect({ sku: 2 });
   const asleep = ext.switchMoisturizingInk({ head: 0, switchStatus: 1 });
   await vi.waitFor(() => expect(phase()).toBe('clean'));
@@ -78,7 +78,7 @@ test('the print of another phone waits until the plate has been measured', async
   await vi.waitFor(() => expect(phase()).toBe('idle'), { timeout: PATIENCE });
 });
 
-test('a printer that has not told its settings is not led through its first ink again', async () => {
+test('the set-up of the first ink does not begin again when a printer has not answered with its settings', async () => {
   machine.distort = (_, answer, { data }) => {
     if (data?.kv?.includes?.('guideStep')) throw new MachineRefusal(503, 'busy');
     return answer;
@@ -95,7 +95,7 @@ test('a printer that has not told its settings is not led through its first ink 
   expect(await ext.onboarding.decide()).toMatchObject({ action: 'none' });
 });
 
-test('a printer that another phone has set up prints, and is not led through its first ink again', async () => {
+test('a printer that another phone has set up prints, and does not begin the set-up of its first ink again', async () => {
   const { ext } = await connect({ newFromBox: true });
   Object.assign(ext.appContext, { appType: 'vyx' });
   const isNew = () => uvPrecheckRules.detectInitSetup.check(ext as never, []);

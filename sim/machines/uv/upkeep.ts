@@ -13,11 +13,11 @@ const FAILED = 1;
 
 interface Work {
   timer: NodeJS.Timeout;
-  /** Under which it tells its end; the pump tells nothing. */
+  /** The topic that reports its end. The pump reports none. */
   topic?: string;
 }
 
-/** Cleanings and what else the printer does for its heads, one at a time. */
+/** Cleans the heads and cares for them otherwise, one task at a time. */
 export class UvUpkeep {
   private running?: Work;
 
@@ -47,7 +47,7 @@ export class UvUpkeep {
     }),
   };
 
-  /** By itself, ahead of a print. */
+  /** Cares for the heads before a print, without an order. */
   care(ms: number): true {
     this.clean(() => undefined, ms);
     return true;
@@ -91,7 +91,7 @@ export class UvUpkeep {
     if (topic) this.reports.tell(topic, { info });
   }
 
-  /** The power is gone, somebody has opened the lid or wants nothing of it any more. */
+  /** Ends the task because the power is lost, the lid was opened or somebody has cancelled it. */
   interrupt(): void {
     this.end({ code: FAILED, message: 'interrupted' });
   }

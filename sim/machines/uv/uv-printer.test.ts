@@ -11,7 +11,7 @@ async function connect() {
   return { ...printer, told: vi.mocked(printer.ext.emitExtMsg) };
 }
 
-test('it tells what it is, what it works with and what has been plugged on', async () => {
+test('it reports what it is, its supplies and its attachments', async () => {
   const { ext, told } = await connect();
   expect(ext.instanceId).toBe('PV220:PV220SIM0022');
   await vi.waitFor(() =>
@@ -40,7 +40,7 @@ test('it tells what it is, what it works with and what has been plugged on', asy
   );
 });
 
-test('the late answer of the cloud does not undo what was plugged on since', async () => {
+test('the late answer of the cloud does not undo which attachments were connected since', async () => {
   const { ext } = await connect();
   ext.connector = { ...ext.connector!, isMqttConnected: true };
   vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementationOnce(async () => {
@@ -56,7 +56,7 @@ test('the late answer of the cloud does not undo what was plugged on since', asy
 test.each([
   ['an empty answer', false],
   ['a cloud that has heard nothing of it', true],
-])('behind %s a printer is still known by its heads', async (_, isMqttConnected) => {
+])('after %s a printer is still recognised by its heads', async (_, isMqttConnected) => {
   const { ext } = await connect();
   const answer = vi.spyOn(machine.ways.calls!.new!, 'GET /platform/device/machine-info');
   if (!isMqttConnected) answer.mockReturnValueOnce({});
@@ -67,7 +67,7 @@ test.each([
   expect(ext.deviceInfo.sku).toBe(2);
 });
 
-test('how hot a laminator was says nothing of one that comes back', async () => {
+test('after a lost link a laminator is not shown with its former temperature', async () => {
   const { ext, pullCable, join } = await connect();
   turn({ laminator: true });
   await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
@@ -86,7 +86,7 @@ test('each state refuses what it must, and a lost printer everything', async () 
   turn({ otherPhonePrints: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   expect(ext.resolveActionBlockReason('print')).toBeNull();
-  // It may tell of a moment's rest between two steps.
+  // The printer may report a moment's rest between two steps.
   for (const mode of ['Idle', 'WorkPlay']) {
     machine.notice('/v1/platform/device/state', '', { mode });
     await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe(mode));
@@ -103,7 +103,7 @@ test('each state refuses what it must, and a lost printer everything', async () 
   expect(ext.deviceInfo.fmUpdateStatus).toMatchObject({ step: 'failed', error: 'deviceNotConnected' });
 });
 
-test('a slow printer that prints is never shown as idle to who connects it, nor reset', async () => {
+test('a slow printer that prints is never shown as idle to a phone that connects, nor reset', async () => {
   turn({ otherPhonePrints: true });
   machine.setSwitches({ answerDelay: 100 });
   const { ext } = await connectPrinter();
@@ -111,7 +111,7 @@ test('a slow printer that prints is never shown as idle to who connects it, nor 
   await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
 });
 
-test('a sleeping printer is woken, and a deaf one is told as asleep', async () => {
+test('a sleeping printer is woken; one that does not react is reported as asleep', async () => {
   const { ext } = await connect();
   const sleep = async () => {
     turn({ asleep: true });
@@ -136,7 +136,7 @@ test('an alarm reaches the native screens in their texts, and the page in its ow
   expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.pv220.5106');
 });
 
-test('who has the axes reset can stop them on their way', async () => {
+test('a user who resets the axes can stop them while they move', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const asked = vi.spyOn(ext.appContext.dialog, 'warning');
@@ -146,7 +146,7 @@ test('who has the axes reset can stop them on their way', async () => {
   await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5005'));
   ext.deviceErrorManager.handleConfirmEvent();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('motion'));
-  // The printer doesn't hear the first one, which shows only after a while.
+  // The printer doesn't get the first stop, which is noticed only after a while.
   let giveUp = (_: { success: boolean }) => {};
   const unheard = new Promise<{ success: boolean }>((resolve) => {
     giveUp = resolve;
@@ -162,7 +162,7 @@ test('who has the axes reset can stop them on their way', async () => {
   turn({ alarm: 0 });
 });
 
-test('who confirms that an axis has lost its place has it reset, or hears why not', async () => {
+test('confirming that an axis has lost its position resets it, or shows why not', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const home = vi.spyOn(ext.deviceControl, 'homeAllAxes').mockResolvedValue({ success: true });
@@ -176,7 +176,7 @@ test('who confirms that an axis has lost its place has it reset, or hears why no
   };
   const confirmAlarm = () => answerAlarm(() => alarms.handleConfirmEvent());
   await answerAlarm(() => {
-    // Another user may have a hand in it.
+    // Another user may have a hand in the printer.
     expect(alarms.uiState.isShowIgnore).toBe(true);
     alarms.handleIgnoreEvent();
   });
@@ -190,12 +190,12 @@ test('who confirms that an axis has lost its place has it reset, or hears why no
   expect(home).toHaveBeenCalledOnce();
 });
 
-test('an alarm that came while another machine was the current one is told to who comes back', async () => {
+test('an alarm that came while another machine was the current one is shown when the user comes back', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const current = vi.spyOn(ext.appContext, 'instanceId', 'get').mockReturnValue('LR380:other');
   turn({ alarm: 5035 });
-  // Reports come one after another.
+  // Reports arrive in order, so after this one the alarm has arrived, too.
   turn({ plate: 2 });
   await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(2));
   expect(ext.deviceErrorManager.hasError).toBe(false);
@@ -204,7 +204,7 @@ test('an alarm that came while another machine was the current one is told to wh
   await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5035'));
 });
 
-test('an alarm that came while the link was lost is told, also when the first questions for it get lost', async () => {
+test('an alarm that came while the link was lost is shown, even when the first questions for it get lost', async () => {
   let lost = 0;
   const { ext, pullCable, join } = await connectPrinter({}, new Map(), async ({ name }, _, send) => {
     if (name === 'syncDeviceState' && lost-- > 0) throw new Error('lost');
@@ -258,7 +258,7 @@ test.each(['Clean', 'Scan'])(
   },
 );
 
-test('it installs new firmware by itself, and only its own word counts', async () => {
+test('it installs new firmware by itself, and only its own report counts', async () => {
   const { ext, join, pullCable } = await connect();
   const version = '40.101.004.00.ht0';
   offerUpdate(ext, version);
@@ -277,7 +277,7 @@ test('it installs new firmware by itself, and only its own word counts', async (
   expect(ext.deviceInfo.version).toBe(version);
 });
 
-test('an attachment that is gone during its update does not pass for updated', async () => {
+test('an attachment that is removed during its update does not count as updated', async () => {
   const { ext } = await connect();
   turn({ laminator: true });
   const id = 'Orvel-laminator-firmware';

@@ -17,7 +17,7 @@ import { UvPrintQueue, type UvWork } from './print-queue';
 import { inkSupply, maintenanceTanks } from './supplies';
 import { UvUpkeep } from './upkeep';
 
-/** From switching on until it takes orders, and from a wake-up. */
+/** How long the printer takes from switching on, and from a wake-up, until it accepts orders. */
 const STARTUP_MS = 1500;
 const WAKE_MS = 150;
 
@@ -29,7 +29,7 @@ const processActions: Readonly<Record<UvWork, string>> = {
   Idle: '',
 };
 
-/** What can be plugged on, by its switch. */
+/** The attachments, by their switches. */
 const attachments = {
   rotary: AttachmentFirmwareId.ROTARY,
   rollStand: AttachmentFirmwareId.ROLLER,
@@ -39,7 +39,7 @@ const attachments = {
 export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): MachineWays {
   const { firmware } = machine;
   const switches = createSwitches(sku);
-  /** Of the attachments that have been updated; the others came with the printer. */
+  /** The new versions of updated attachments. The others still have that of the printer's delivery. */
   const renewed = new Map<string, string>();
   let starting: NodeJS.Timeout | undefined;
   let session: 'Calibration' | 'Measure' | undefined;
@@ -53,7 +53,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     if (starting) return 'Initial';
     if (switches.lowPower) return 'LowPower';
     if (switches.asleep) return 'Sleep';
-    // Also in the middle of a session.
+    // The printer also reports this in the middle of a calibration or measurement.
     if (activity === 'Rest') return 'Idle';
     if (activity) return activity;
     if (upkeep.isCleaning) return 'Clean';
@@ -75,7 +75,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     if (machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
   }
 
-  /** What it was at has begun or ended. */
+  /** To be called when the printer begins or ends something other than a print. */
   function onOccupation(): void {
     tellMode();
     queue.begin();
@@ -208,7 +208,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     ...accessoryPlatform(tell),
     ...queue.calls,
     ...carriage.calls,
-    // Whatever moves the head.
+    // Stops everything that moves the head, also a print.
     'POST /project/control/stop-move': command(() => {
       queue.pause();
       return carriage.stop();

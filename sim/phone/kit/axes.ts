@@ -32,19 +32,19 @@ export function machineAxes(transform: readonly AxisTransform[]): [MachineAxis, 
   return axes as [MachineAxis, MachineAxis];
 }
 
-/** Writes moves over the design as commands; what stays as it was is left out of a line. */
+/** Writes moves on the design as commands. Values that have not changed are left out of a line. */
 export class MoveWriter {
   private readonly last: (string | undefined)[] = [];
   private power = -1;
   private isFeedSet = false;
 
-  /** `feed` is that of burning, in mm/min. */
+  /** `feed` is the speed of burning, in mm/min. */
   constructor(
     private readonly axes: readonly [MachineAxis, MachineAxis],
     private readonly feed: number,
   ) {}
 
-  /** Goes there with the laser off. */
+  /** Moves to the point with the laser off. */
   jump(point: Point): string {
     const target = this.target(point);
     return target && `G0${target}\n`;

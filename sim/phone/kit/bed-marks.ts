@@ -1,6 +1,6 @@
 import type { Pixels } from './png';
 
-/** Of a corrected photo. */
+/** The resolution of a corrected photo. */
 export const PIXELS_PER_MM = 10;
 
 /** The holes in the bed of a laser, from corner to corner, in mm. */
@@ -28,7 +28,7 @@ function* darkPixels({ width, height, channels, data }: Pixels, field: Field): G
   }
 }
 
-/** The middle of what is dark in the field, in pixels, and how large it is. */
+/** The middle and the size of the dark area in the field, in pixels. */
 function findDark(picture: Pixels, field: Field): (Spot & { size: number }) | undefined {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const { x, y } of darkPixels(picture, field)) {
@@ -41,13 +41,13 @@ function findDark(picture: Pixels, field: Field): (Spot & { size: number }) | un
   return { x: (left + right) / 2, y: (top + bottom) / 2, size: Math.max(right - left, bottom - top) };
 }
 
-/** A mark is about as large as it should be. Nothing when there is none. */
+/** Finds a mark, which is about as large as given. Undefined when there is none. */
 export function findMark(picture: Pixels, field: Field, size: number): Spot | undefined {
   const dark = findDark(picture, field);
   return dark && dark.size > size / 2 && dark.size < size * 1.5 ? dark : undefined;
 }
 
-/** Where the holes are that nothing covers, and how far all of them have moved, in pixels. */
+/** Finds the holes that nothing covers, and how far all of them have moved, in pixels. */
 export function findHoles(picture: Pixels): { found: Spot[]; shift: Spot } {
   const pitch = holes.pitch * PIXELS_PER_MM;
   const reach = pitch / 2 - 1;
@@ -76,7 +76,7 @@ export function paintSpots({ width, channels, data }: Pixels, spots: readonly Sp
   }
 }
 
-/** Moves the picture back by whole pixels; what comes in at the edge is as its neighbours. */
+/** Moves the picture back by whole pixels. New pixels at the edge get the colour of their neighbours. */
 export function moveBack({ width, height, channels, data }: Pixels, shift: Spot): Pixels {
   const moved = new Uint8Array(data.length);
   const [shiftX, shiftY] = [Math.round(shift.x), Math.round(shift.y)];

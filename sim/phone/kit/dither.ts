@@ -1,6 +1,6 @@
 import { type GreyImage, WHITE } from './grey-image';
 
-/** How a pixel's error is shared out: the rows from its own down, with the pixel above the middle. */
+/** How a pixel's error is spread: the first row is the pixel's own, and the pixel stands at the middle column. */
 const KERNELS: Readonly<Partial<Record<string, number[][]>>> = {
   Floyd: [
     [0, 0, 7],

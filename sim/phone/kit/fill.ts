@@ -29,7 +29,7 @@ export function fillBlack(image: GreyImage, outlines: readonly Polyline[], fillR
   for (const [start, end] of spansWithin(image, outlines, fillRule)) image.data.fill(0, start, end);
 }
 
-/** From which pixel up to which one each piece of a row lies inside. */
+/** For each piece of a row that lies inside: its first pixel, and the one after its last. */
 export function* spansWithin(
   { width, height }: Pick<GreyImage, 'width' | 'height'>,
   outlines: readonly Polyline[],

@@ -19,7 +19,7 @@ export async function decodeGrey(png: Buffer): Promise<GreyImage> {
   return greyOf(await decodePng(png));
 }
 
-/** What is transparent shows white, as the bare material does. */
+/** Turns a picture into grey levels. Transparent areas become white, like the bare material. */
 export function greyOf({ width, height, channels, data }: Pixels): GreyImage {
   if (channels === 1) return { width, height, data };
   const hasAlpha = channels % 2 === 0;
@@ -32,7 +32,7 @@ export function greyOf({ width, height, channels, data }: Pixels): GreyImage {
   return { width, height, data: grey };
 }
 
-/** Each pixel becomes the mean of those that it covers. */
+/** Resizes the picture. Each new pixel is the mean of the old ones that it covers. */
 export function resizeGrey(image: GreyImage, width: number, height: number): GreyImage {
   if (width === image.width && height === image.height) return image;
   const data = new Uint8Array(width * height);

@@ -17,7 +17,7 @@ export function drawSpot(distance: number): Pixels {
   return { width: WIDTH, height: HEIGHT, channels: 1, data };
 }
 
-/** Nothing when the picture shows no spot, or more than that. */
+/** Answers the distance between focus and material. Undefined unless the picture shows exactly one spot. */
 export function readSpot({ width, height, channels, data }: Pixels): number | undefined {
   const start = Math.floor(height / 2) * width * channels;
   const row = Array.from({ length: width }, (_, x) => data[start + x * channels]! > BRIGHT);

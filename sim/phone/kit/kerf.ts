@@ -7,7 +7,7 @@ export async function dilatePath(pathData: string, distance: number): Promise<st
   await loadPathGeometryKit();
   return withKitPaths((keep, { FromSVGString, FillType, PathOp, StrokeJoin }) => {
     const area = computed(keep(FromSVGString(pathData)), 'path from text');
-    // Outlines of a cut may all run the same way round.
+    // The outlines of holes may run the same way round as the outer ones.
     area.setFillType(FillType.EVENODD);
     const rim = strokeKitPath(area, { width: 2 * Math.abs(distance), join: StrokeJoin.MITER }, keep);
     computed(area.op(rim, distance > 0 ? PathOp.UNION : PathOp.DIFFERENCE), 'dilation');

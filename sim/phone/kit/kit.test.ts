@@ -158,14 +158,14 @@ test('the darker a picture, the stronger the laser', async () => {
 });
 
 test.each(['Grayscale', '', undefined])(
-  'a picture of an older project, which calls the grey levels %s, is burnt alike',
+  'a picture of an older project, which calls the grey levels %s, is burnt like a new one',
   async (older) => {
     const halfDark = (bitmapMode?: string) => generate(picture(() => 128, { bitmapMode }));
     expect((await halfDark(older)).job.program).toBe((await halfDark('grayscale')).job.program);
   },
 );
 
-test('displays that were once selected together are not burnt by the values of each other', async () => {
+test("displays that were once selected together are not burnt with each other's values", async () => {
   const greys = { bitmapMode: 'grayscale', powerMinMaxRange: [1, 90] };
   for (const item of [cut(greys), fill(rectPathData(rect), greys)]) {
     expect(settingsOf((await generate(item)).job.strokes)).toEqual(['S500 F600 blue']);
@@ -186,7 +186,7 @@ test.each(['Bayer', 'Floyd', 'Stucki', 'Atkinson', 'Jarvis', 'Sierra', 'random']
 );
 
 test.each(['grayscale', 'Floyd'])(
-  '%s: what a page draws half transparent is as dark as it shows, up to its edges',
+  '%s: what a page draws half transparent is burnt as dark as it looks, up to its edges',
   async (bitmapMode) => {
     const side = 90;
     // Black at 40 per cent, and white. The rest shows nothing.
@@ -204,7 +204,7 @@ test.each(['grayscale', 'Floyd'])(
     const size = { oWidth: side, oHeight: side, destWidth: small, destHeight: small };
     const path = await alphaResizer(platform.zqm)({ bitmapMode, extraPath, ...size });
     const { data } = await decodeGrey(await readFile(platform.files.onDisk(path)));
-    // Of a picture made of dots, only the dark ones are burnt.
+    // In a picture made of dots, only the dark pixels are burnt.
     const burnt = (level: number) => (bitmapMode === 'grayscale' ? 1 - level / 255 : Number(level < 128));
     const darkness = (from: number, to: number) =>
       [...data.subarray(from * small, to * small)].reduce((sum, level) => sum + burnt(level), 0) /
@@ -235,7 +235,7 @@ test.each(lasers)(
   },
 );
 
-test('a preview at ten pixels to the millimetre shows what the job burns, and its frame leaves it alone', async () => {
+test('a preview at ten pixels per millimetre shows what the job burns, and making the frame does not change it', async () => {
   await generate(picture((x) => (x < 50 ? 100 : 255)));
   const preview = await decodeGrey(await readFile(platform.files.onDisk('task/preview.png')));
   const levelAt = (x: number, y: number) => preview.data[y * 10 * preview.width + x * 10];
@@ -257,7 +257,7 @@ test.each([
   else expect(job.strokes).toEqual([]);
 });
 
-test('a mask cuts each layer of an engraved shape alike', async () => {
+test('a mask cuts every layer of an engraved shape in the same way', async () => {
   const item = {
     ...fill(rectPathData(rect), { sliceNumber: 3, processAngle: 0 }),
     processingType: 'INTAGLIO',

@@ -26,7 +26,7 @@ export interface MaskCutConfig {
   }[];
 }
 
-/** What is left of an element, on the canvas. */
+/** The part of an element that is left, on the canvas. */
 interface CutElement {
   id: string;
   valid: boolean;
@@ -36,7 +36,7 @@ interface CutElement {
   center_y: number;
 }
 
-/** Crops element files by a mask shape; of an element that lies outside of it an empty file stays. */
+/** Crops element files by a mask shape. The file of an element that lies outside of the mask becomes empty. */
 export async function cutByMask(
   { mask, inputs }: MaskCutConfig,
   onDisk: (path: string) => string,
@@ -170,7 +170,7 @@ function piecesInside(line: Polyline, mask: Mask): Polyline[] {
   return pieces;
 }
 
-/** Where the outlines cross the way between the two points, as parts of it. */
+/** Where the outlines cross the line between the two points, as shares of its length. */
 function crossings(from: Point, to: Point, outlines: readonly Polyline[]): number[] {
   const found: number[] = [];
   const way: Point = [to[0] - from[0], to[1] - from[1]];

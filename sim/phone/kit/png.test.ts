@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { decodePng, encodePng } from './png';
 
-// As a browser's canvas writes it: rows stored as differences, the content in several parts.
+// A picture as a browser's canvas writes it: the rows are stored as differences, and the content in several parts.
 const FROM_CANVAS =
   'iVBORw0KGgoAAAANSUhEUgAAABAAAAAMCAYAAABr5z2BAAAAZElEQVR4AezSSxlAUBRF4e16vw1OABFEEEEEEUQQQQQRRBBBBBE0YMUwuIP/' +
   'O7M1ON92kt4OPQaMmDBjwYoNOw6cuHDjgZORsEAyWhZyI8RIkCJDjkKyEhVqNGjlfMD/wP6wgw8AAP//fim1ugAAAAZJREFUAwBu4ipxj5RiEgAAAABJRU5ErkJggg==';
@@ -11,7 +11,7 @@ const pixels = Array.from({ length: 16 * 12 }, (_, at) => {
   return [x * 16, y * 20, (x * y) % 256, 255];
 }).flat();
 
-test('pictures of a browser are read', async () => {
+test('pictures that a browser has written are read', async () => {
   const picture = await decodePng(Buffer.from(FROM_CANVAS, 'base64'));
   expect(picture).toEqual({ width: 16, height: 12, channels: 4, data: Uint8Array.from(pixels) });
 });

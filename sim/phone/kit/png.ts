@@ -19,7 +19,7 @@ const COLOR_TYPES = [-1, 0, 4, 2, 6];
 
 export async function encodePng({ width, height, channels, data }: Pixels): Promise<Buffer> {
   const stride = width * channels;
-  // Each row begins with its filter: none.
+  // Each row begins with the number of its filter, which is 0 for none.
   const rows = new Uint8Array((stride + 1) * height);
   for (let y = 0; y < height; y++) {
     rows.set(data.subarray(y * stride, (y + 1) * stride), y * (stride + 1) + 1);

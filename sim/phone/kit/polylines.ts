@@ -3,7 +3,7 @@ import { appendParsedPath, PathData } from '@/canvas/geometry/path-data';
 
 export type Point = readonly [x: number, y: number];
 
-/** A closed one ends where it began. */
+/** The corners of a line. A closed line ends where it began. */
 export type Polyline = Point[];
 
 /** In mm: fine enough that no curve shows corners. */
@@ -12,7 +12,7 @@ const CURVES = { minSegments: 8, maxLength: 0.2 };
 /** The lines that a path's data draw, curves as many short ones. */
 export function polylinesOf(pathData: string): Polyline[] {
   const parsed = svgpath(pathData);
-  // What was read up to the fault would pass for the whole path.
+  // Otherwise the part before the fault would be taken for the whole path.
   if (parsed.err) throw new Error(`path data can't be read: ${parsed.err}`);
   const polylines: Polyline[] = [];
   for (const { type, values } of appendParsedPath(parsed, new PathData())

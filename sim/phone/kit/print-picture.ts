@@ -5,10 +5,10 @@ import { spansWithin } from './fill';
 import type { Pixels } from './png';
 import { type Point, polylinesOf } from './polylines';
 
-/** A larger picture would only be slower: the sizes that count are told in mm. */
+/** Larger pictures would only be slower, and nothing depends on the pixels: all sizes are given in mm. */
 const MOST_PIXELS = 4_000_000;
 const RGBA = 4;
-/** In mm, for outlines that tell no width. */
+/** The width of outlines that have none of their own, in mm. */
 const LINE_WIDTH = 0.5;
 
 interface Paint {
@@ -16,7 +16,7 @@ interface Paint {
   color?: number;
 }
 
-/** The displays in their colours, on film that shows through everywhere else. */
+/** The displays in their colours, on transparent film. */
 export interface PrintPicture extends Box {
   picture: Pixels;
 }

@@ -20,21 +20,21 @@ type Words = Partial<Record<string, number>>;
 /** Follows a program line by line, as a machine does. */
 export class ProgramReader {
   private position: Position = { X: 0, Y: 0, Z: 0, U: 0 };
-  /** Of jumps and of working moves. */
+  /** The speeds of jumps and of working moves. */
   private readonly feeds = [0, 0];
   private power = 0;
   private light: Move['light'] = 'blue';
   private isRelative = false;
 
-  /** What the machine runs several times, which it does by itself. */
+  /** A block of commands that the machine repeats by itself. */
   private block: { passes: number; commands: string[] } | undefined;
 
-  /** The head may stand at some height already. */
+  /** `height` is where the head stands when the program begins. */
   constructor(height = 0) {
     this.position = { ...this.position, Z: height };
   }
 
-  /** The moves that the line makes. The end of a block makes all of its further passes. */
+  /** Answers the moves that the line makes. The line that ends a block makes the moves of all its further passes. */
   read(line: string): readonly Move[] {
     const command = line.replace(/#.*/, '').trim();
     if (!command.startsWith('G')) return NO_MOVES;

@@ -21,12 +21,12 @@ export interface ProgramRequest {
   folder: string;
   manifestName: string;
   output: string;
-  /** Gets a picture of what the program burns. */
+  /** The file for a picture of what the program burns. */
   preview?: string;
   signal: AbortSignal;
 }
 
-/** Writes the program of a job folder. Whatever ends it early, no program is left, an older one included. */
+/** Writes the program of a job folder. If anything interrupts this, no program is left, not even an older one. */
 export async function writeProgram(request: ProgramRequest): Promise<void> {
   const { folder, manifestName, output, preview, signal } = request;
   await rm(output, { force: true });
@@ -44,7 +44,7 @@ export async function writeProgram(request: ProgramRequest): Promise<void> {
   }
 }
 
-/** One element after the other, with only its own file in memory. */
+/** Writes one element after the other, and only holds the file of the present one in memory. */
 async function* programText(
   { head, tail, params, elements }: Manifest,
   folder: string,

@@ -1,6 +1,6 @@
 import type { Pixels } from './png';
 
-/** How the slicer is told to print one layer of an element. */
+/** The instructions for slicing one layer of an element. */
 export interface LayerOrder {
   image_name: string;
   /** White, or higher, where there is ink. */
@@ -14,7 +14,7 @@ export interface LayerOrder {
 
 const RGBA = 4;
 const FULL = 255;
-/** White ink leaves out what is fainter. */
+/** Fainter colours get no white ink. */
 const FAINTEST = 15;
 
 /** The pictures of a layer, from the bottom. */
@@ -31,7 +31,7 @@ export function* slicesOf(order: LayerOrder, picture: Pixels, depth?: Pixels): G
   }
   if (!depth) throw new Error('a relief has no heights');
   const heights = order.invert_color ? inverted(depth) : depth;
-  // The colours cover all that has ended since the last ones.
+  // A colour layer covers all slices that have ended since the last one.
   let coloured = -1;
   for (let slice = 1; slice <= count; slice++) {
     yield above(inInk, heights, (slice - 1) / count);
@@ -54,7 +54,7 @@ function inWhite(picture: Pixels): Pixels {
   return { ...picture, data };
 }
 
-/** Where the heights, from 0 to 1, reach beyond the level. */
+/** The part of the picture whose height, from 0 to 1, is above the level. */
 function above(picture: Pixels, depth: Pixels, level: number): Pixels {
   const data = picture.data.slice();
   for (let pixel = 0; pixel * RGBA < data.length; pixel++) {

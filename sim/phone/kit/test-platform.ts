@@ -36,7 +36,7 @@ export async function startTestPlatform(): Promise<TestPlatform> {
   globalThis.appDataPath = APP_FOLDER;
 
   const readText = (path: string) => readFile(files.onDisk(path), 'utf8');
-  /** The phone adds no folder to the address of a file. */
+  /** Reads a file by its full address, as the phone adds no folder to it. */
   const readAddress = async (path: string) => {
     if (!path.startsWith('/')) throw new Error(`no such address: ${path}`);
     return readFile(files.onDisk(path));

@@ -8,7 +8,7 @@ export function outlinesOf({ x, y, planningMode }: ProcessElement, svg: string):
   const { box, paths } = readSvg(svg);
   const place = (point: Point): Point => [point[0] + x - box.x, point[1] + y - box.y];
   const outlines = paths.flatMap(({ pathData }) => polylinesOf(pathData)).map((line) => line.map(place));
-  // What is cut out first has to be what lies inside: the rest moves once it is loose.
+  // Inner shapes have to be cut first: the outer one moves once it is loose.
   return planningMode === 'InsideFirst' ? outlines.sort((a, b) => extent(a) - extent(b)) : outlines;
 }
 

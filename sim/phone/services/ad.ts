@@ -1,6 +1,6 @@
 import { answer, type NativeService } from '../service';
 
-/** The maker's own tablets. This phone is none of them. */
+/** Says whether the phone is one of the maker's own tablets, which it is not. */
 export const ad = (): NativeService => ({
   is12Inch: answer(false),
   is32Inch: answer(false),

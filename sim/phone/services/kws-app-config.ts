@@ -1,12 +1,12 @@
 import { answer, type NativeService, type PhoneContext } from '../service';
 
-/** What the surrounding app tells the page about itself, and what it hears of the page's sign-ins. */
+/** The native app's information for the page. It also takes the page's sign-ins and sign-outs. */
 export function kwsAppConfigService(phone: PhoneContext): NativeService {
   const notice = (method: string) => () => {
     phone.notices.push({ service: 'kwsAppConfigService', method, value: undefined, time: Date.now() });
     return true;
   };
-  /** The logins that the page had from here. It repeats them later, when another one may hold already. */
+  /** The logins that the page got from here. The page repeats them later, when a newer login may already be valid. */
   const ownLogins = new Set<string>();
   return {
     getUToken: () => {

@@ -14,7 +14,7 @@ const NOTICES = [
   'bridgeNotify',
 ];
 
-/** The native screens around the page. They are not here: what they would show is written down. */
+/** Stands in for the native screens around the page: what they would show is recorded. */
 export function kwsExtService({ notices, keptNotices }: PhoneContext): NativeService {
   const record =
     (method: string) =>
@@ -25,7 +25,7 @@ export function kwsExtService({ notices, keptNotices }: PhoneContext): NativeSer
     };
   return {
     ...Object.fromEntries(NOTICES.map((method) => [method, record(method)])),
-    /** For developer pages, which ask each second: all notices together soon are megabytes. */
+    /** For developer pages, which ask each second: all notices together would soon be megabytes. */
     getLastNotice: ([name]: [string]) =>
       notices.findLast(({ value }) => (value as { name?: string } | undefined)?.name === name)?.value,
   };

@@ -21,7 +21,7 @@ export function kwsProcessingService({ files, notices }: PhoneContext): NativeSe
   ): Promise<{ zipPath: string }> {
     const target = await files.target(zipPath);
     const members = [...(await folderMembers(files.onDisk(sourceDir))), ...added];
-    // A repeated print finds the archive of the first one among its sources.
+    // When a print is repeated, the archive of the first one lies among its sources.
     await writeZip(
       members.filter(({ file }) => file !== target),
       target,
@@ -37,16 +37,16 @@ export function kwsProcessingService({ files, notices }: PhoneContext): NativeSe
       const { canvasId: currentCanvasId, device } = JSON.parse(project);
       return { currentCanvasId, device };
     },
-    /** Nothing of the design is covered. */
+    /** There is no mask: no part of the design is covered. */
     getSmartMaskPath: async () => '',
-    /** The job names the printer's calibration as if it lay beside it. */
+    /** The job refers to the printer's calibration as if it lay in the same folder. */
     prepareRipSourceZip: async ([{ sourceDir, workDir }]: [RipTask]) => {
       const calibration = await folderMembers(files.onDisk(`${workDir}/../../calibration`)).catch(() => []);
       const own = calibration.filter(({ name }) => !name.includes('/'));
       return pack(sourceDir, `${workDir}/input.zip`, own);
     },
     packageRipInputZip: ([{ sourceDir }]: [RipTask]) => pack(sourceDir, `${sourceDir}/output.zip`),
-    /** Moves them to where the task's preview is looked for: in the folder of the printer's model. */
+    /** Copies the files to where the task's preview is looked for: in the folder of the printer's model. */
     migrateRipTaskFiles: async ([{ taskId, sourceDir }]: [RipTask]) => {
       const [model] = files.fullPath(sourceDir).slice(`${APP_FOLDER}/`.length).split('/');
       const folder = `${APP_FOLDER}/${model}/task-preview/${taskId}`;

@@ -1,6 +1,6 @@
 import type { NativeService, PhoneContext } from '../service';
 
-/** Usage events that wait for being sent. */
+/** Usage events that still have to be sent. */
 export function vyxDatabase(phone: PhoneContext): NativeService {
   const store = phone.store<unknown[]>('sensor-events', []);
   return {

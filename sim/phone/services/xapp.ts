@@ -20,7 +20,7 @@ export const xapp = ({ filePort, network, host }: PhoneContext): NativeService =
       console.log(`[phone] the app opens ${url}`);
       return true;
     },
-    /** True for the first asker since the phone was started. */
+    /** Answers true only to the first call since the phone was started. */
     executeOncePerAppLifecycle: () => {
       const isFirst = isFirstCall;
       isFirstCall = false;

@@ -3,7 +3,7 @@ import { answer, type NativeService, type PhoneContext } from '../service';
 const GRANTED = 0;
 const REFUSED = 1;
 
-/** What Android tells of Bluetooth, which iOS tells by the service for new machines. */
+/** Bluetooth settings on Android. On iOS, the service for new machines answers these questions. */
 export const xbluetooth = ({ access }: PhoneContext): NativeService => ({
   isOpenBluetooth: () => access.bluetooth,
   isGrantedBluetoothPermission: () => (access.mayUseBluetooth ? GRANTED : REFUSED),

@@ -1,7 +1,7 @@
 import type { Caller, NativeService, PhoneContext } from '../service';
 import { xbluetooth } from './xbluetooth';
 
-/** How the phone hears from a Bluetooth device that it is linked to. */
+/** How the phone gets messages from a linked Bluetooth device. */
 export interface BluetoothLink {
   receive(chunk: number[]): void;
   /** The link has ended, whoever ended it. */
@@ -13,7 +13,7 @@ export interface BluetoothDevice {
   readonly name: string;
   /** The strength of its signal. */
   readonly rssi: number;
-  /** It lets itself be found and linked. */
+  /** Whether the device can be found and linked. */
   readonly isFindable: boolean;
   connect(link: BluetoothLink): void;
   disconnect(): void;
@@ -24,7 +24,7 @@ const SEARCH_PAUSE = 200;
 
 const inReach = new Map<string, BluetoothDevice[]>();
 
-/** The Bluetooth devices near the phone with this address; whoever has one adds it. */
+/** The Bluetooth devices near the phone with this address. A simulated machine adds itself to the list. */
 export function bluetoothNear(phoneAddress: string): BluetoothDevice[] {
   const devices = inReach.get(phoneAddress) ?? [];
   inReach.set(phoneAddress, devices);

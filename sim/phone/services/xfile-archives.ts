@@ -24,7 +24,7 @@ export const archiveMethods = ({ files }: PhoneContext): NativeService => ({
     await extractTarGz(files.onDisk(archive), files, folder);
     return true;
   },
-  /** One after the other into one file. */
+  /** Joins the files, one after the other, into one file. */
   combineFiles: async ([paths, target]: [string[], string]) => {
     const file = await files.target(target);
     await writeFile(file, '');

@@ -5,11 +5,11 @@ import type { NativeService, PhoneContext } from '../service';
 
 interface DialogOptions {
   filters?: { extensions: string[] }[];
-  /** With it, the answer is a list of at most so many paths. */
+  /** If set, the answer is a list of at most so many paths. */
   selectionLimit?: number;
 }
 
-/** A user who picks the newest files of the phone's "Pictures" folder and shares whatever is offered. */
+/** Simulates a user who picks the newest files of the phone's "Pictures" folder and shares whatever is offered. */
 export function pickerMethods({ files }: PhoneContext): NativeService {
   async function pick(extensions: string[] = []): Promise<string[]> {
     const names = (await readdir(files.onDisk(USER_FOLDER))).filter(

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { ProjectList } from '../project-list';
 import type { NativeService, PhoneContext } from '../service';
 
-/** The automatic copy of the open project is a list of one. */
+/** The automatic copy of the open project is stored in a list of its own, which only has this entry. */
 const OPEN_PROJECT = 'open';
 
 export function projectMethods(phone: PhoneContext): NativeService {

@@ -30,7 +30,7 @@ export function transferMethods({ files }: PhoneContext): NativeService {
     downloads.set(taskId, abort);
     const report = (code: number, rest: object = {}) =>
       caller.push('downloadFile', { taskId, code, ...rest });
-    // Half a file must not be taken for a whole one.
+    // A file is complete before it gets its name, as half of it must not be taken for the whole.
     const part = `${path}.part`;
     try {
       assertLocal(url);

@@ -12,7 +12,7 @@ import { pickerMethods } from './xfile-pickers';
 import { projectMethods } from './xfile-projects';
 import { transferMethods } from './xfile-transfers';
 
-/** A byte array that went through JSON arrives as a record by index. */
+/** A byte array arrives as a record by index, as it was sent as JSON. */
 type Content = string | Record<number, number>;
 
 const toBytes = (content: Content) =>
@@ -28,7 +28,7 @@ export function xfile(phone: PhoneContext): NativeService {
       return true;
     };
 
-  /** Fails for what is not there. */
+  /** Fails if the file does not exist. */
   const remove = async ([path]: [string]) => {
     await access(files.onDisk(path));
     await files.remove(path);

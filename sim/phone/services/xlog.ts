@@ -2,7 +2,7 @@ import { folderMembers, writeZip } from '../archives';
 import { TEMP_FOLDER } from '../files';
 import type { NativeService, PhoneContext } from '../service';
 
-/** The lines themselves come over the file server. */
+/** Packs the logs. Their lines arrive over the file server. */
 export const xlog = ({ files }: PhoneContext): NativeService => ({
   compressLog: async () => {
     const path = `${TEMP_FOLDER}/log.zip`;

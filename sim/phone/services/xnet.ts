@@ -1,6 +1,6 @@
 import { answer, type Caller, type NativeService, type PhoneContext } from '../service';
 
-/** The phone's place in its network, where the simulated machines answer its calls. */
+/** The phone's network, in which the simulated machines answer a search. */
 export function xnet({ address, neighbours }: PhoneContext): NativeService {
   const discover = (eventName: string) => (_: unknown, caller: Caller) => {
     setImmediate(() => {

@@ -1,6 +1,6 @@
 import { answer, type NativeService, type PhoneContext } from '../service';
 
-/** A user who has been asked for everything. */
+/** The permissions of the app. The user has already been asked for all of them. */
 export const xpermission = ({ access }: PhoneContext): NativeService => ({
   isLocationOpen: () => access.location,
   isAccuracyLocationOpen: () => access.isLocationPrecise,

@@ -2,7 +2,10 @@ import { connect } from 'node:net';
 import { isLoopback } from '../../loopback';
 import { answer, type NativeService, type PhoneContext } from '../service';
 
-/** Where machines listen. Every loopback address answers a real ping, whether a machine runs on it or not. */
+/**
+ * The ports on which machines listen. A real ping would not help: every loopback address answers it, with or without a
+ * machine.
+ */
 const MACHINE_PORTS = [8080, 28900];
 
 function isListening(host: string, port: number): Promise<boolean> {

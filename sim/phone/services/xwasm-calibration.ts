@@ -8,7 +8,7 @@ interface Marks {
 
 const BOTH_HEADS_BLOCKED = 27;
 
-/** Reads the pictures of a print-head calibration. Those of the simulated printers say in a file what they show. */
+/** Reads the pictures of a print-head calibration. The simulated printers describe the contents of theirs in a file. */
 export function calibrationKit({ files }: PhoneContext): NativeService {
   const readMarks = async (folder: string): Promise<Marks> =>
     JSON.parse(await readFile(files.onDisk(`${folder}/marks.json`), 'utf8'));

@@ -8,7 +8,7 @@ const SUCCESS = { code: 0, msg: 'success' };
 const FILES_MISSING = { code: -1, msg: 'calibration files are missing' };
 const FIND_RING_FAILED = { code: -503, msg: 'ring not found' };
 
-/** By function of the kit: which camera's pictures it puts in their place, and in how many pixels for a mm. */
+/** By function of the kit: the camera whose pictures it corrects, and the resulting pixels per mm. */
 const cameras: Record<number, { section: 'local' | 'global'; scale: number }> = {
   2: { section: 'local', scale: 10 },
   5: { section: 'global', scale: 5 },
@@ -18,10 +18,10 @@ const DARK = 40;
 
 const offsetOf = ({ width }: Pixels, x: number, y: number) => (y * width + x) * 3;
 
-/** From a place in a new picture to that in its source. */
+/** Answers the place in the source picture for one in the new picture. */
 type Find = (x: number, y: number) => [x: number, y: number];
 
-/** Copies what `find` names of a picture into a new one; outside of it stays black. */
+/** Fills a new picture with the places of the source that `find` names. Places outside of the source stay black. */
 function resample({ data: source, ...size }: Pixels, width: number, height: number, find: Find): Pixels {
   const data = new Uint8Array(width * height * 3);
   const columns = Array.from({ length: width }, (_, x) => Math.round(find(x, 0)[0]));
@@ -53,7 +53,7 @@ interface StitchRequest {
   crop_height: number;
 }
 
-/** What the kit does for the Gavro: it corrects the pictures of its cameras, joins them, and estimates its jobs. */
+/** The kit's functions for the Gavro: they correct and join the pictures of its cameras, and estimate its jobs. */
 export function gavroKit({ files }: Pick<PhoneContext, 'files'>): NativeService {
   const readPicture = async (path: string) => decodePng(await readFile(files.onDisk(path)));
   const readRecord = async (path: string) => JSON.parse(await readFile(files.onDisk(path), 'utf8'));

@@ -9,7 +9,7 @@ export function heightKit({ files }: PhoneContext): NativeService {
     const height = readSpot(await decodePng(await readFile(files.onDisk(photo))));
     return height === undefined ? { code: 1, message: 'no spot' } : { code: 0, data: { measure_z: height } };
   };
-  /** The real kit brings the head near the material; the simulated spot shows from anywhere. */
+  /** The real kit first moves the head near the material. In the simulation the spot can be seen from anywhere. */
   const approach = () => ({ code: 0 });
   return {
     measurement_lr320: measure,

@@ -9,7 +9,7 @@ import type { NativeService, PhoneContext } from '../service';
 
 const SUCCESS = { code: 0 };
 
-/** Pixel files hold the bytes alone: RGBA as the canvas exports them, grey levels between the steps. */
+/** Pixel files only contain the bytes: RGBA as the canvas exports them, and grey levels between the steps. */
 export function imageKit({ files }: PhoneContext): NativeService {
   async function readPixels(path: string, size?: { width: number; height: number; channels: number }) {
     const bytes = await readFile(files.onDisk(path));
@@ -19,7 +19,7 @@ export function imageKit({ files }: PhoneContext): NativeService {
     return bytes;
   }
 
-  /** Every step answers where it has left its result. */
+  /** Writes the result of a step, and answers its path. */
   async function write(path: string, content: Uint8Array): Promise<string> {
     await files.write(path, content);
     return files.fullPath(path);
@@ -54,7 +54,7 @@ export function imageKit({ files }: PhoneContext): NativeService {
       const data = await readPixels(path);
       if (alphaPath) {
         await files.write(alphaPath, alphaOf(data));
-        // The transparency counts later, where both files are put together again.
+        // The transparency is applied later, when both files are put together again.
         for (let at = 3; at < data.length; at += 4) data[at] = WHITE;
       }
       return write(`${path}_gray`, greyOf({ width: data.length / 4, height: 1, channels: 4, data }).data);

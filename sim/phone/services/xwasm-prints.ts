@@ -25,13 +25,13 @@ interface PrnParam {
 const SUCCESS = { code: 0 };
 const CANCELLED = { code: 1, message: 'cancelled' };
 
-/** Of one pass of print data, in bytes. */
+/** The size of the print data for one pass, in bytes. */
 const PASS_SIZE = 4096;
 /** How much of the film a pass takes, and how long it prints. */
 const PASS_MM = 50;
 const PASS_SECONDS = 6;
 const PASS_MS = 100;
-/** Millilitres on a square metre of each ink. */
+/** How much of each ink a square metre takes, in ml. */
 const INK = 12;
 
 /** Draws the pictures of a print, and makes its data as the printers' own raster image processors do. */
@@ -54,7 +54,7 @@ export function printKit({ files }: PhoneContext): NativeService {
   const readParam = async (folder: string, name: string): Promise<PrnParam> =>
     JSON.parse(await readFile(files.onDisk(`${folder}/${name}`), 'utf8'));
 
-  /** What a print takes. */
+  /** Estimates the time and the ink of a print. */
   function describe({ canvasWidth = 0, canvasHeight = 0, printDataPara, process }: PrnParam) {
     const totalPdFileNum = Math.max(1, Math.ceil(canvasHeight / PASS_MM)) * (process.printNum ?? 1);
     const amount = (canvasWidth * canvasHeight * INK) / 1e6;

@@ -7,7 +7,10 @@ import { writeProgram } from '../kit/program';
 import { readSvg } from '../kit/svg-document';
 import type { NativeService, PhoneContext } from '../service';
 
-/** A project as the simulated phone keeps it: the displays lie ready as the canvas exports them for jobs. */
+/**
+ * A project as the simulated phone stores it: the displays are already in the form in which the canvas exports them for
+ * jobs.
+ */
 interface Project {
   canvas: { id: string; displays: CanvasElement[] }[];
 }
@@ -16,7 +19,7 @@ const SUCCESS = { code: 0 };
 const CANCELLED = { code: 1, message: 'cancelled' };
 const FAILED = { code: -1 };
 
-/** Work of one kind; a cancel from outside ends all of it that is under way. */
+/** Work of one kind. A cancel ends all of it that is running. */
 class CancellableWork {
   private readonly runs = new Set<AbortController>();
 
@@ -75,7 +78,7 @@ export function programKit({ files }: PhoneContext): NativeService {
       return SUCCESS;
     },
 
-    /** Writes the displays of one canvas out of a project file. What it can't convert it leaves unwritten. */
+    /** Writes the displays of one canvas from a project file. If it can't convert the file, it writes nothing. */
     parseVyx2CanvasData: async ([project, output, canvasId]: [string, string, string]) => {
       const { canvas }: Partial<Project> = JSON.parse(await readFile(files.onDisk(project), 'utf8'));
       const displays = canvas?.find(({ id }) => id === canvasId)?.displays;

@@ -6,7 +6,7 @@ import type { NativeService, PhoneContext } from '../service';
 
 /** How bright each light has to be. */
 const BEST_LIGHT: Readonly<Record<Light, number>> = { r: 18, g: 24, b: 30 };
-/** In mm above where the plate's height is measured. */
+/** Where the picture is sharp, in mm above the height at which the plate was measured. */
 const SHARP_LIFT = 9;
 const SHARP_ENOUGH = 0.05;
 const MAX_LIFT_STEP = 2;
@@ -14,7 +14,7 @@ const MAX_LIFT_STEP = 2;
 const LEVEL_ENOUGH = 0.01;
 const DEGREES_PER_STEP = 0.01;
 const STRAIGHT = [1, 0, 0, 0, 1, 0, 0, 0, 1];
-/** The sensor hangs a little aside. */
+/** The correction for a sensor that hangs a little aside. */
 const MOVED = [1, 0, 0.5, 0, 1, 0.2, 0, 0, 1];
 
 interface Parameters {
@@ -45,7 +45,7 @@ function judgeLights({ exposure }: SensorFacts) {
 function findTilt({ tilt, planeTilt }: SensorFacts, { lastResult }: Parameters) {
   return {
     levelingFinish: Math.abs(tilt) < LEVEL_ENOUGH ? FINISHED : 0,
-    // The first look at the plate finds out how far it is off.
+    // The first scan of the plate finds out how far the motors' plane is off.
     motionCaliZPlaneDegreeChange: lastResult ? 0 : planeTilt,
     lastResult: 1,
     screwId: 1,
@@ -62,7 +62,7 @@ function findSharpness({ z, plateZ }: SensorFacts) {
   };
 }
 
-/** On a plate without a chart there is nothing to be found. */
+/** Answers a result only if there is a chart on the plate. */
 const onChart =
   (found: object) =>
   ({ hasChart }: SensorFacts) =>
@@ -81,16 +81,16 @@ const findings: Readonly<Record<string, (facts: SensorFacts, parameters: Paramet
     [CisProcessMode.GET_BOARD_MATRIX]: onChart({ perspectiveMatrix: STRAIGHT }),
   };
 
-/** What a calibration reads in a picture; nothing when it shows something else. */
+/** What a calibration reads in a picture. Undefined when the picture shows something else. */
 export const readCalibrationScan = (facts: SensorFacts, parameters: Parameters): object | undefined =>
   findings[parameters.processMode]?.(facts, parameters);
 
 export const uvCalibrationKit = ({ files }: PhoneContext): NativeService => ({
-  /** From what the user has read off the charts. The file that lies there is kept but for the heads' offset. */
+  /** Stores the values that the user has read off the charts. In an existing file only the heads' offset changes. */
   GenCalibrationFileSync: async ([readings, output]: [string, string]) => {
     const { x, y, sku, time } = JSON.parse(await readFile(files.onDisk(readings), 'utf8'));
     const known = await readFile(files.onDisk(output), 'utf8').then(JSON.parse, () => ({}));
-    // They tell how far the heads are off as the printer has them.
+    // These values are relative to the offset that the printer has now.
     const { X = 0, Y = 0 } = known.headOffset ?? {};
     await files.write(output, JSON.stringify({ ...known, sku, time, headOffset: { X: X + x, Y: Y + y } }));
     return { code: 0, message: 'success' };

@@ -56,11 +56,11 @@ interface PreviewOptions {
 const SUCCESS = { code: 0, msg: '' };
 const failed = (msg: string) => ({ code: -1, msg });
 
-/** The head prints so much at once, in so many seconds, as so many bytes. */
+/** How much one pass prints, how long it takes, and how many bytes it has. */
 const PASS_MM = 50;
 const PASS_SECONDS = 4;
 const PASS_SIZE = 4096;
-/** Inks of the second head. */
+/** The inks of the second head. */
 const SECOND_HEAD = ['SW', 'HW', 'VR', 'VY'];
 
 /** Draws, slices and estimates what the UV printer prints. */
@@ -96,7 +96,7 @@ export function uvPrintKit({ files }: PhoneContext): NativeService {
     if (names.length) throw new Error(`${names[0]} is described, but no slice`);
   }
 
-  /** The first file that the printer would miss. */
+  /** The first file that the printer needs but that is missing. */
   async function findMissing(folder: string, elements: readonly Element[], names: readonly string[]) {
     const layers = await Promise.all(
       elements.map(async ({ reliefPara: { layerDes, output_name } }) =>
@@ -134,7 +134,7 @@ export function uvPrintKit({ files }: PhoneContext): NativeService {
       return { ...SUCCESS, depth: depth.name };
     },
 
-    /** Turns the heights over; its other effects only the printer shows. */
+    /** Inverts the heights. The other effects are only visible on the printer. */
     PV220warpDepthPngSync: async ([root, orders, output]: [string, string, string]) => {
       const [{ layer_parameters }] = await readJson<[WarpOrder]>(orders);
       const [{ depth_name, output_name, invert_depth }] = layer_parameters;

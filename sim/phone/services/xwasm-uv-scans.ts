@@ -24,14 +24,14 @@ interface Scan {
   picture?: Buffer;
 }
 
-/** The simulated sensor says behind each picture what it has seen. */
+/** The simulated sensor adds to the end of each picture what it has seen. */
 function readScan(file: Buffer): Scan {
   const end = file.lastIndexOf('\n{');
   const facts = JSON.parse(file.subarray(end + 1).toString());
   return end > 0 ? { facts, picture: file.subarray(0, end) } : { facts };
 }
 
-/** One strip below the other, with a margin on each side. */
+/** Puts the strips below each other, with a margin on each side. */
 function stack(strips: readonly Pixels[], margin: number): Pixels {
   const inner = strips[0]!.width;
   const width = inner + 2 * margin;
@@ -50,7 +50,7 @@ function stack(strips: readonly Pixels[], margin: number): Pixels {
 
 /** Reads what the strip sensor of a UV printer has seen. */
 export function uvScanKit({ files }: PhoneContext): NativeService {
-  /** By their numbers. */
+  /** Reads the scans in the order of their numbers. */
   async function readScans(folder: string): Promise<Scan[]> {
     const names = (await readdir(folder)).filter((name) => /^\d+\.jpe?g$/.test(name));
     const sorted = names.sort((a, b) => Number.parseInt(a, 10) - Number.parseInt(b, 10));

@@ -11,8 +11,8 @@ import { uvPrintKit } from './xwasm-uv-prints';
 import { uvScanKit } from './xwasm-uv-scans';
 
 /**
- * The algorithm kit, as far as jobs ask for it. Element files and manifests are those of the app's job
- * folder; a result with a `code` other than 0 is a failure.
+ * The functions of the algorithm kit that jobs need. Element files and manifests are those of the app's job folder; a result
+ * with a `code` other than 0 is a failure.
  */
 export const xwasm = (phone: PhoneContext): NativeService => ({
   ...heightKit(phone),

@@ -28,7 +28,7 @@ const phases: Record<string, PrintPhase> = {
 const film: PrinterLine<FilmPrinterExt> = {
   phases,
   list: 'GET /task/list',
-  // Those that have ended may still be listed.
+  // Prints that have ended may still be listed.
   tasksOf: ({ printTasks }: { printTasks: PrinterTask[] }) =>
     printTasks.filter(({ status }) => phases[status]),
   start: ['GET /task/start'],

@@ -9,10 +9,10 @@ import { PrintWitness, type TapName } from './witness';
 
 const goodLink: Partial<MachineSwitches> = { ...prompt, power: true, lidOpen: false };
 const endStages = stagesOf.idle;
-/** From switching on until it takes orders, and the longest cleaning. */
+/** The longest time that a printer needs to start up, or to clean its heads. */
 const REST_MS = 8000;
 
-/** A phone with the app, a printer with its queue, whoever stands there, and another phone. */
+/** A phone with the app, a printer with its queue, a person at the printer, and another phone. */
 export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<E> {
   readonly witness: PrintWitness;
   readonly at: AtPrinter;
@@ -33,7 +33,10 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     return this.createApp(this.kept);
   }
 
-  /** Its modules live on here, and none of them may wait for an answer. What it stores from now on is lost. */
+  /**
+   * In this test the modules of a closed app still exist, so none of them may wait for an answer. What the app stores from
+   * now on is lost.
+   */
   override closeApp(): void {
     const { app } = this;
     super.closeApp();
@@ -58,7 +61,7 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     await this.findLink();
   }
 
-  /** It has come to its last pass. */
+  /** Brings the running print to its last pass, and waits for its end. */
   async finishPrint(): Promise<void> {
     const [print] = this.at.queue();
     if (print?.phase !== 'running') return;
@@ -72,7 +75,7 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     return endStages.includes(stage) ? '' : taskId;
   }
 
-  /** Answers how the app says that it has ended. */
+  /** Taps a button, and answers how the app says that this has ended. */
   async tap(name: TapName): Promise<string> {
     const { app, witness, line } = this;
     if (!app) return 'closed';

@@ -67,7 +67,7 @@ const table: StepTable<PrinterScene<UvPrinterExt>> = {
   openings: ['print', 'print, pause', 'print, print', 'others print, print', 'print, print ends, print'],
 };
 
-/** Ahead of each print it measures what lies on its plate. */
+/** Makes the printer measure what lies on its plate before each print. */
 function measureFirst(ext: UvPrinterExt): void {
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
   const startPrintingCheck = async () => {
@@ -77,7 +77,7 @@ function measureFirst(ext: UvPrinterExt): void {
   Object.assign(ext, { startPrintingCheck });
 }
 
-/** Prints wait for each other there. */
+/** Prints on a roll, where prints can wait for each other. */
 function queueOnRoll(ext: UvPrinterExt): void {
   ext.currentModeData = { mode: 'ROLL_MATERIAL' };
   const startPrintingCheck = () => prePrintingCheck(ext, () => ext.taskQueue.createTask('RIP_DEVICE'));

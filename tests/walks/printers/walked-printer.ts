@@ -4,7 +4,7 @@ import type { LinkedExt } from '../phone-scene';
 
 export type PrintPhase = 'ready' | 'running' | 'paused' | 'gone';
 
-/** As it stands in the printer's queue. */
+/** A print in the printer's queue. */
 export interface QueuedPrint {
   id: string;
   phase: PrintPhase;
@@ -26,16 +26,16 @@ export interface PrinterTask {
 export interface PrinterLine<E extends PrinterApp = PrinterApp> {
   /** The states of a print, by the printer's words. */
   phases: Readonly<Record<string, PrintPhase>>;
-  /** It begins as soon as it has all that it needs. */
+  /** A print begins as soon as the printer has all that it needs. */
   startsByItself?: boolean;
-  /** Its head moves, and not for a print. */
+  /** Whether the head moves for something other than a print. */
   isMoving?(machine: Machine): boolean;
   list: string;
   tasksOf(answer: never): readonly PrinterTask[];
   start: Request;
   pause: Request;
   cancel(id: string): Request;
-  /** A print of another phone is made, and has all that it needs. */
+  /** Creates a print of another phone, with all that it needs. */
   createElsewhere(ask: (...request: Request) => unknown): unknown;
   /** Gives the printer the open design, and answers with its task. */
   print(ext: E): Promise<string>;
@@ -66,11 +66,11 @@ export class AtPrinter {
     this.tasks.map(({ id, status }) => ({ id, phase: this.line.phases[status]! }));
 
   private async order(request: Request): Promise<void> {
-    // It may be refused.
+    // The printer may refuse the request.
     await Promise.resolve()
       .then(() => this.ask(...request))
       .catch(() => undefined);
-    // So long it may go on.
+    // The printer may go on for this time.
     await sleep(this.machine.switches.haltDelay);
   }
 
@@ -79,7 +79,7 @@ export class AtPrinter {
   cancel = (id: string) => this.order(this.line.cancel(id));
   createElsewhere = () => this.line.createElsewhere(this.ask);
 
-  /** The print that it is at is in its last pass now. */
+  /** Brings the running print to its last pass. */
   hurry(): void {
     const [task] = this.tasks;
     if (task) task.currentPrintPass = task.totalPrintPass - 1;

@@ -19,9 +19,9 @@ export interface Tap {
   name: TapName;
   /** In the order of all that happens. */
   at: number;
-  /** The print that it is for; of a new one, what the printer has made of it. */
+  /** The print that the tap is for. For a new print, its id in the printer. */
   meant?: string;
-  /** New prints that were on their way then, of which a cancel makes nothing. */
+  /** New prints that were still being sent then: a cancel withdraws them. */
   withdraws: readonly Tap[];
   end?: string;
   /** The app was closed before. */
@@ -32,29 +32,29 @@ interface Print extends QueuedPrint {
   /** For the story. */
   name: string;
   isOthers: boolean;
-  /** When it has begun or gone on, in the order of all that happens, and when somebody else has wanted that. */
+  /** When it has last begun or gone on, in the order of all that happens, and when somebody else has ordered that. */
   begun: number;
   begunByHand: number;
-  /** When it was the first one, by the clock. */
+  /** Since when it is the first one in the queue, by the clock. */
   firstSince: number;
-  /** When it has left the queue, or somebody else has held it, by the clock. */
+  /** When it has left the queue, or somebody else has paused it, by the clock. */
   endedAt: number;
 }
 
 /**
- * Some orders name no print: what the user has tapped for his own may hit that of another phone which has come to its
- * place meanwhile. For so long nobody can help it.
+ * Some orders name no print. If another phone's print has just taken the place of the user's own, his tap hits that one: for
+ * this time nobody can prevent it.
  */
 const NEWS_MS = 1000;
 
-/** What has it move, and what ends that. */
+/** The taps that make the printer move, and those that end this. */
 const MOVES: readonly TapName[] = ['print', 'clean', 'feed film'];
 const STOPS: readonly TapName[] = ['cancel', 'stop film'];
 
 const isStart = ({ name }: Pick<Tap, 'name'>) => name === 'start' || name === 'go on';
 const isCancel = ({ name }: Pick<Tap, 'name'>) => name.startsWith('cancel');
 
-/** Sees what the printer does and what the app says of it, and notes where the one belies the other. */
+/** Watches what the printer does and what the app says about it, and notes contradictions. */
 export class PrintWitness extends Story {
   private readonly taps: Tap[] = [];
   /** All that have ever been in the queue. */
@@ -77,7 +77,7 @@ export class PrintWitness extends Story {
     this.machine.off('report', this.look, this);
   }
 
-  /** Whatever the printer does meanwhile is the will of somebody who stands there, or of another phone. */
+  /** Whatever the printer does during `act` counts as ordered by a person at the printer, or by another phone. */
   async byHand(act: () => unknown): Promise<void> {
     this.look();
     this.hands++;
@@ -89,7 +89,10 @@ export class PrintWitness extends Story {
     }
   }
 
-  /** While anything else is done by hand, a new print is one that this phone has ordered before. */
+  /**
+   * Creates a print of another phone. During any other act by hand, a new print counts as one that this phone has ordered
+   * before.
+   */
   async printElsewhere(create: () => unknown): Promise<void> {
     this.isMadeElsewhere = true;
     try {
@@ -110,7 +113,7 @@ export class PrintWitness extends Story {
     const tap: Tap = { name, at: ++this.count, withdraws: [] };
     if (name === 'cancel' || name === 'cancel upload') tap.withdraws = sent;
     const last = this.taps.findLast((one) => one.name === 'print');
-    // A print before the last upload is none that it takes back.
+    // Cancelling an upload does not take back a print from before that.
     const isMeant = name === 'cancel upload' ? sent.length === 0 && last?.meant === shown : name !== 'print';
     if (isMeant) tap.meant = shown;
     this.taps.push(tap);
@@ -161,7 +164,7 @@ export class PrintWitness extends Story {
     }
   }
 
-  /** Whoever has cancelled all may reach into the printer. */
+  /** A user who has cancelled everything may reach into the printer, so the head must not move then. */
   private lookAtHead(): void {
     const wasMoving = this.isMoving;
     this.isMoving = this.line.isMoving?.(this.machine) ?? false;
@@ -204,7 +207,8 @@ export class PrintWitness extends Story {
     if (phase === 'running') print.begun = this.count;
     if (phase === 'running' && isByHand) print.begunByHand = this.count;
     if (phase === 'gone' && before === 'ready' && !isByHand) {
-      // Of a print that was only just sent the printer may still wait for data: then its upload is the last one.
+      // If a print was only just sent, the printer may still wait for its data: then the cancelled upload was the one of
+      // this print.
       const upload = this.taps.find(
         (tap) => tap.name === 'cancel upload' && tap.end !== 'done' && !tap.isLost,
       );
@@ -222,7 +226,7 @@ export class PrintWitness extends Story {
       this.fault(`another phone's print was ${before}, and is ${phase} by this phone`);
   }
 
-  /** What was cancelled or held is so, unless somebody has wanted it again since. */
+  /** Checks that cancelled prints have ended and paused ones rest, unless somebody has started them again since. */
   private checkHalts(when: string): void {
     const wanted = this.taps.findLast(isStart)?.at ?? 0;
     for (const { id, phase, begunByHand } of this.prints.values()) {
@@ -236,7 +240,10 @@ export class PrintWitness extends Story {
     }
   }
 
-  /** Once everybody hears everybody, also what got no answer has won, unless somebody has wanted the print since. */
+  /**
+   * Once all links are good, taps without an answer must have been carried out, too, unless somebody has started the print
+   * again since.
+   */
   checkForgotten(): void {
     const lastStart = this.taps.findLast(isStart)?.at ?? 0;
     for (const { name, at, meant = '', end = '', isLost, withdraws } of this.taps) {
