@@ -98,7 +98,7 @@ test.concurrent.each([
   // What happens to something when: the lines of docs/where-when.md come first.
   [
     'what happens to a cleaning when the lid is opened',
-    /decides what\n {2}the lid is opened.* in a cleaning/,
+    /decides what\n {2}the lid is opened.* during a cleaning/,
   ],
   // A whole sentence comes before the shorter texts that stand in it.
   [
