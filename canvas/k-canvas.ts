@@ -13,6 +13,7 @@ import { CanvasConfigManager } from './core/config';
 import { displaysApi } from './core/displays-api';
 import { apiParts, type JoinedApi, joinApis } from './core/join-apis';
 import { renderApi } from './core/render-api';
+import { repaintEmptied } from './core/repaint-emptied';
 import { runningApi } from './core/running-api';
 import { Scene } from './core/scene';
 import { browserServices } from './core/services';
@@ -58,7 +59,7 @@ import { CanvasViewport } from './view/viewport';
 import { followWheel } from './view/wheel';
 import { ToolMode } from './vocab/tools';
 
-/** What each folder adds to the canvas object. */
+/** The parts of the canvas object, one or more from each folder. */
 const PARTS = apiParts([
   runningApi,
   renderApi,
@@ -107,7 +108,7 @@ class Canvas extends EventEmitter<CanvasEvents> {
     this.id = services.newId();
     const surface = new Surface(options, this.id);
     const view = new CanvasViewport(options.viewportConfig, surface);
-    // Each module reads the others from the context when it needs them, so only their order matters here.
+    // The modules find each other through the context only when they are used, so just the order of their creation matters.
     const context = {
       id: this.id,
       options,
@@ -145,6 +146,7 @@ class Canvas extends EventEmitter<CanvasEvents> {
     if (surface.canvas) this.cleanUps.push(followWheel(surface.canvas, view, wheelOnView));
     this.cleanUps.push(
       followGestures(context),
+      repaintEmptied(context),
       () => this.pointers.destroy(),
       () => (context.plugins as Plugins).destroy(!!options.shareContext),
       () => surface.destroy(),
@@ -159,7 +161,7 @@ class Canvas extends EventEmitter<CanvasEvents> {
 
 type Writable<T> = { -readonly [K in keyof T]: T[K] };
 
-/** The canvas as its host and the extensions hold it. */
+/** The canvas object for its host and the extensions. */
 export type KCanvas = Canvas & JoinedApi<typeof PARTS>;
 export const KCanvas = Canvas as unknown as new (
   options: CanvasOptions,

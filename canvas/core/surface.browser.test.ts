@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BitmapDisplay } from '../displays/bitmap/bitmap-display';
 import { KCanvas } from '../index';
+import { watchCanvases } from '../testing/canvas-memory';
 
 const SIZE = 200;
-/** Inverted red: what an effect has painted has to come back too. */
+/** Inverted red. The colour that an effect has painted has to be restored, too. */
 const CYAN = [0, 255, 255];
-/** As a pixel's four bytes. */
+/** The four bytes of a pixel. */
 const RED = 0xff0000ff;
 let canvas: KCanvas;
 let page: HTMLElement;
@@ -26,7 +28,7 @@ function redPicture(width = 300): string {
   return picture.toDataURL();
 }
 
-/** The canvas restores it after a while, unless that is done sooner. */
+/** The canvas restores the context after a while, unless the test does so sooner. */
 function loseContext(view = canvas.view!) {
   const loss = (view.getContext('webgl2') as WebGL2RenderingContext).getExtension('WEBGL_lose_context')!;
   const when = (event: string) =>
@@ -34,7 +36,7 @@ function loseContext(view = canvas.view!) {
   const lost = when('webglcontextlost');
   const restored = when('webglcontextrestored');
   loss.loseContext();
-  // Not before the event is over.
+  // The context can only be restored after the event has ended.
   return { restored, restore: () => lost.then(() => setTimeout(() => loss.restoreContext())) };
 }
 
@@ -71,6 +73,36 @@ test('pictures come back after a stop, and after the graphics context was lost',
 
   await loseContext().restored;
   expect(colorAt(20, 20)).toEqual(CYAN);
+});
+
+test('pictures, effects and gradients come back after a phone has emptied all canvases', async () => {
+  const phone = watchCanvases();
+  const [picture] = canvas.getViewportDisplayObjects() as BitmapDisplay[];
+  picture!.setImageAttrs({ isGray: true });
+  const stops = [0, 1].map((offset) => ({ offset, color: 0xff8800, alpha: 1 }));
+  const fill = { visible: true, paintType: 'gradient', gradient: { type: 'linear', stops } } as const;
+  // Of an animated picture, the first frame is kept on a canvas.
+  const base64 = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAAAAAAALAAAAAABAAEAAAIBRAA7';
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  canvas.addDisplayToContainerByJSON([
+    { type: 'RECT', x: 0, y: 50, width: 40, height: 40, fill },
+    { type: 'BITMAP', x: 50, y: 50, scale: { x: 40, y: 40 }, base64 },
+  ]);
+  const made = await canvas.getCanvasData();
+  const shown = () => [colorAt(20, 20), colorAt(20, 70), colorAt(70, 70)];
+  const before = shown();
+  expect(before.slice(1)).toEqual([
+    [255, 136, 0],
+    [0, 0, 0],
+  ]);
+  phone.empty();
+  expect(await canvas.getCanvasData()).toEqual(made);
+
+  phone.empty();
+  const { restore, restored } = loseContext();
+  await restore();
+  await restored;
+  await expect.poll(shown).toEqual(before);
 });
 
 test("phones' graphics cards find each pixel of a large photo, with and without effects", async () => {
@@ -136,7 +168,7 @@ test('canvases that share a graphics context give a job their own pictures, also
     const pixels = new Uint32Array((imgData as Uint8ClampedArray).buffer);
     return [pixels[0], pixels[(oWidth * (oHeight + 1)) / 2]];
   };
-  // What is painted first while there is no context must not stay blank, and a canvas that is opened must not hang.
+  // Whatever is first painted without a context must not stay blank, and opening another canvas must not hang.
   const { restore, restored } = loseContext(view);
   first.start();
   const opening = openCanvas();
@@ -152,7 +184,7 @@ test('canvases that share a graphics context give a job their own pictures, also
   second.destroy();
 });
 
-test('of canvases that share an element, the one that shows has its size and its pointers', async () => {
+test('of several canvases in one element, only the visible one gets its size and its pointers', async () => {
   const view = document.createElement('canvas');
   page.replaceChildren(view);
   const square = { type: 'RECT', x: 10, y: 10, width: 50, height: 50, isFill: true };
@@ -187,7 +219,7 @@ test('of canvases that share an element, the one that shows has its size and its
   expect(first.viewport.screenWidth).toBe(300);
   expect(tap(first)).toEqual([1, 1]);
 
-  // What the host has taken off its size lasts.
+  // The size without the host's insets stays.
   first.resizeCanvas({ lw: 0, rw: 50, th: 0, bh: 0 });
   first.stop();
   first.start();
@@ -196,14 +228,14 @@ test('of canvases that share an element, the one that shows has its size and its
   second.destroy();
 });
 
-test('hidden and shown, resized and turned: one goes on looking at the same place', async () => {
+test('the view keeps its place when the canvas is hidden and shown, resized and turned', async () => {
   const { viewport } = canvas;
   const resizeTo = async (width: number, height: number) => {
     page.style.width = `${width}px`;
     page.style.height = `${height}px`;
     await expect.poll(() => [viewport.screenWidth, viewport.screenHeight]).toEqual([width, height]);
   };
-  // Nobody has moved the view: all of the world fits.
+  // The user hasn't moved the view, so the whole world fits.
   await resizeTo(100, 200);
   expect(viewport.zoom).toBe(1);
 

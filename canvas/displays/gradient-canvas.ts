@@ -5,25 +5,25 @@ import { matrixOf } from '../geometry/matrix';
 import type { Matrix, Rect } from '../geometry/types';
 import type { GradientTexture, renderFillGradientTexture } from '../paint/gradient-painter';
 import type { DisplayStyle } from '../vocab/display-style';
+import { isBlank } from './bitmap/plain-canvas';
 
 const log = createTaggedLogger('[display]');
 
 export interface GradientArea {
   bounds: Rect;
-  /** From the coordinates that are painted to those of the bounds. */
+  /** Leads from the painted coordinates to those of the bounds. */
   matrix?: Matrix;
-  /** Shared by displays that span the same area, which is then painted once for all of them. */
+  /** Shared by displays with the same area, so that the gradient is painted only once. */
   canvases?: { fill: GradientCanvas; stroke: GradientCanvas };
 }
 
-/** What displays paint one gradient on, again and again. */
+/** A canvas on which a gradient is painted again and again. */
 export class GradientCanvas {
-  private readonly texture = new Texture({
-    source: new CanvasSource({ resource: document.createElement('canvas') }),
-  });
-  private painted?: { style: DisplayStyle; bounds: Rect; result: GradientTexture };
+  private readonly canvas = document.createElement('canvas');
+  private readonly texture = new Texture({ source: new CanvasSource({ resource: this.canvas }) });
+  private painted?: { style: DisplayStyle; bounds: Rect; result: GradientTexture; repaint(): void };
 
-  /** Without a result the display shows its plain colour. */
+  /** Undefined if the gradient can't be painted. Then the display shows its plain colour. */
   paint(
     render: typeof renderFillGradientTexture,
     { fill, stroke }: DisplayStyle,
@@ -33,8 +33,9 @@ export class GradientCanvas {
     const bounds = { x, y, width, height };
     try {
       if (!isSameData({ style: this.painted?.style, bounds: this.painted?.bounds }, { style, bounds })) {
-        const result = render(style, bounds, undefined, this.texture);
-        this.painted = result && { style, bounds, result };
+        const repaint = () => render(style, bounds, undefined, this.texture);
+        const result = repaint();
+        this.painted = result && { style, bounds, result, repaint };
       }
     } catch (error) {
       this.painted = undefined;
@@ -42,6 +43,10 @@ export class GradientCanvas {
     }
     const result = this.painted?.result;
     return result && matrix ? { ...result, matrix: matrixOf(matrix, result.matrix) } : result;
+  }
+
+  repaintIfBlank(): void {
+    if (this.painted && isBlank(this.canvas)) this.painted.repaint();
   }
 
   destroy(): void {

@@ -35,9 +35,9 @@ import { addPointsToBounds, displayRealPoints } from './real-points';
 import type { SvgShape, SvgShapeOptions } from './svg-shape';
 import { worldMatrix } from './transforms';
 
-/** What the records of all vector displays hold. */
+/** The common fields of all vector displays' records. */
 export type GraphicRecord = DisplayJSON & {
-  /** As the display shows, with its scale. */
+  /** The size as it is shown, including the scale. */
   width: number;
   height: number;
   isFill: boolean;
@@ -45,10 +45,10 @@ export type GraphicRecord = DisplayJSON & {
   fillColor?: number;
 };
 
-/** Something to press even where a display has no width or height. */
+/** The smallest area that can be hit, for displays without width or height. */
 const MIN_HIT_SIZE = 1;
 
-/** The base of all vector displays: a class gives the path, this one draws, paints, measures and hits it. */
+/** The base of all vector displays. A subclass provides the path; this class draws, paints, measures and hit-tests it. */
 export abstract class KGraphic extends Display {
   override type: string = DisplayType.LINE;
   override enableFill = globalManager.enableFill;
@@ -56,7 +56,7 @@ export abstract class KGraphic extends Display {
   originWidth = 0;
   originHeight = 0;
   isHighlight = false;
-  /** The gradient editor that lies over the display, while there is one. */
+  /** The gradient editor that is open on the display, if any. */
   scaleLine?: {
     updateEndPoints(rotation: number): void;
     replaceAttachedDisplay(newDisplay: KGraphic, oldDisplay: KGraphic): void;
@@ -64,7 +64,7 @@ export abstract class KGraphic extends Display {
   protected shape?: DrawnShape;
   private readonly view = new GraphicView(this);
   private readonly box = new Bounds(0, 0, 0, 0);
-  /** Millimetres a unit, when the path was cut into lines. */
+  /** How many millimetres a unit had when the path was last cut into lines. */
   private drawnScale = 1;
   private fillGradient?: GradientCanvas;
   private strokeGradient?: GradientCanvas;
@@ -72,7 +72,7 @@ export abstract class KGraphic extends Display {
   constructor() {
     super();
     this.eventMode = 'static';
-    // The parts are no targets of their own.
+    // The parts can't be hit on their own.
     this.interactiveChildren = false;
   }
 
@@ -83,7 +83,10 @@ export abstract class KGraphic extends Display {
     return FillRule.NONZERO;
   }
 
-  /** Called at the end of each class's constructor, when its fields are there to be set; `own` wins over the record. */
+  /**
+   * To be called at the end of each subclass's constructor, as fields that are initialized later would overwrite the
+   * record's. `own` overrides the record.
+   */
   protected init(record: DisplayPatch | undefined, own: { type: DisplayType; isClosePath?: boolean }): void {
     if (record) {
       this.parseJSON(record);
@@ -92,7 +95,7 @@ export abstract class KGraphic extends Display {
     Object.assign(this, own);
   }
 
-  /** Builds the outline anew. Colours don't need it, new parameters do. */
+  /** Rebuilds the outline. Needed after new parameters, but not after new colours. */
   draw(): void {
     this.drawPath(this.buildPath());
   }
@@ -116,12 +119,12 @@ export abstract class KGraphic extends Display {
     this.reDraw();
   }
 
-  /** Shows the display as its colours and its view ask for. */
+  /** Updates the display after a change of its colours or its view. */
   reDraw(): void {
     if (this.shape) this.view.update(this.shape);
   }
 
-  /** The display's own box from that of its path. */
+  /** Computes the display's own box from the box of its path. */
   protected measure(bounds: Rect): Rect {
     return bounds;
   }
@@ -134,7 +137,10 @@ export abstract class KGraphic extends Display {
     return CURVE_TOLERANCE / this.drawnScale;
   }
 
-  /** The panned container is a render group; what lies in it counts in millimetres. */
+  /**
+   * How many millimetres a unit of the display has. The container that is panned is a render group, and its content is
+   * measured in millimetres.
+   */
   private worldScale(): number {
     let scale = 1;
     for (let at: Container | null = this; at && !at.isRenderGroup; at = at.parent) {
@@ -143,12 +149,12 @@ export abstract class KGraphic extends Display {
     return scale || 1;
   }
 
-  /** The contours as the hairline of the laser view shows them. */
+  /** The contours for the hairline of the laser view. */
   hairlines(contours: Contour[]): Contour[] {
     return contours;
   }
 
-  /** Whether the display has grown so much that its curves show corners. */
+  /** Whether the display has grown so much that its curves look angular. */
   protected isCoarse(): boolean {
     return !!this.shape && this.worldScale() > 2 * this.drawnScale;
   }
@@ -173,7 +179,7 @@ export abstract class KGraphic extends Display {
     if (redraw) this.reDraw();
   }
 
-  /** The outline lights up while the pointer is over the display. */
+  /** Highlights the outline while the pointer is over the display. */
   highlightBound(): void {
     this.isHighlight = true;
     this.reDraw();
@@ -211,10 +217,10 @@ export abstract class KGraphic extends Display {
     else this.reDraw();
   }
 
-  /** Takes the class's own fields from a record; answers whether they change the outline. */
+  /** Takes the subclass's own fields from a record. Returns whether they change the outline. */
   protected abstract parseShape(record: DisplayPatch): boolean;
 
-  // While a tool draws the display.
+  // Used while a tool draws the display.
 
   start(point: Point, _event?: FederatedPointerEvent): void {
     this.emit(DrawEvent.DRAW_BEGIN, this);
@@ -230,10 +236,10 @@ export abstract class KGraphic extends Display {
     this.emit(DrawEvent.DRAW_DONE, this);
   }
 
-  /** On each step of a transform. */
+  /** Called at each step of a transform. */
   transformUpdate(): void {}
 
-  /** When a transform has ended. */
+  /** Called when a transform has ended. */
   transformCommit(_type?: string): void {
     if (this.isCoarse()) this.draw();
     else this.reDraw();
@@ -251,7 +257,7 @@ export abstract class KGraphic extends Display {
     this.hitArea = new Rectangle(x - growX, y - growY, width + 2 * growX, height + 2 * growY);
   }
 
-  /** A band along a segment. */
+  /** Adds a band along a segment to the area that can be hit. */
   addLineHitArea(from: Point, to: Point, halfWidth = 1): void {
     const angle = Math.atan2(to.y - from.y, to.x - from.x);
     const round = (value: number) => Math.round(value * 10) / 10 + 0;
@@ -269,12 +275,12 @@ export abstract class KGraphic extends Display {
     return !!this.shape && contoursContain(this.shape.contours, this.shape.fillRule, point);
   }
 
-  /** Asked by the scene graph where there is no hit area. */
+  /** Called by the scene graph if there is no hit area. */
   containsPoint(point: Point): boolean {
     return this.containsPointExact(point);
   }
 
-  /** The SVG element that draws the outline, without transform and paints. */
+  /** The SVG element for the outline, without the transform and the colours. */
   getSVGShape(_options?: SvgShapeOptions): SvgShape {
     return { tag: 'path', attrs: { d: this.toPathData().toString() } };
   }
@@ -284,12 +290,12 @@ export abstract class KGraphic extends Display {
     return (this.shape?.path ?? this.buildPath()).clone();
   }
 
-  /** The contours of the outline, cut as finely as the curve settings ask for. */
+  /** The contours of the outline, cut into lines according to the curve settings. */
   protected outlinePoints(): Contour[] {
     return outlineOf(this.toPathData(), new CurveSampler()).contours;
   }
 
-  /** How much there is to draw. */
+  /** The number of points to draw. */
   countGraphicsPoints(): number {
     return this.shape?.contours.reduce((sum, contour) => sum + contour.length / 2, 0) ?? 0;
   }
@@ -298,7 +304,7 @@ export abstract class KGraphic extends Display {
     return this.outlinePoints().flat();
   }
 
-  /** The outline's points, in the coordinates of the container when one is given. */
+  /** The outline's points, in the container's coordinates if one is given. */
   getRealPoints(relativeContainer?: Container): Point[][] {
     return displayRealPoints(this, relativeContainer);
   }
@@ -310,7 +316,7 @@ export abstract class KGraphic extends Display {
     return bounds;
   }
 
-  /** The same with the stroke of the print view. */
+  /** The bounds of the outline and its stroke in the print view, on the stage. */
   getStrokeRealBounds(): Box {
     const stroke = this.view.strokeMesh;
     const bounds = this.getRealBounds();
@@ -324,20 +330,20 @@ export abstract class KGraphic extends Display {
     return stroke ? box.enlarge(stroke.getBounds().rectangle) : box;
   }
 
-  /** The matrix whose scale and skew a stroke undoes. */
+  /** The matrix whose scale and skew a stroke has to undo to keep its width. */
   getRelativeTransform(): Matrix {
     this.updateLocalTransform();
     return this.localTransform;
   }
 
-  /** Where it paints its fill, when that isn't among its own parts. */
+  /** The layer for the fill, if that isn't drawn together with the display. */
   get layerOfAreas(): RenderLayer | undefined {
     return undefined;
   }
 
   /**
-   * What the display's gradients span. A stroke is painted in a frame of its own, to which the matrix leads from the
-   * display's coordinates. Displays that share one gradient, as the signs of a text do, answer the same area.
+   * The area that the display's gradients cover. For a stroke, `strokeFrame` leads from the display's coordinates to those
+   * in which the stroke is painted. Displays that share one gradient, such as the signs of a text, return the same area.
    */
   protected gradientArea(strokeFrame?: Matrix): GradientArea {
     if (!strokeFrame) return { bounds: this.box.rectangle };
@@ -360,6 +366,11 @@ export abstract class KGraphic extends Display {
     return canvas?.paint(renderStrokeGradientTexture, this.displayStyle, area);
   }
 
+  repaintIfBlank(): void {
+    this.fillGradient?.repaintIfBlank();
+    this.strokeGradient?.repaintIfBlank();
+  }
+
   override destroy(options?: DestroyOptions): void {
     if (this.destroyed) return;
     this.view.destroy();
@@ -371,11 +382,14 @@ export abstract class KGraphic extends Display {
 
 type GraphicPatch = Partial<GraphicRecord> & { viewType?: ViewType; enableFill?: boolean };
 
-/** A box without area could be neither scaled nor pressed: a missing side gets a little length. */
+/** Gives a side of length 0 a tiny length: a box without area could be neither scaled nor hit. */
 export function withoutZeroSide({ x, y, width, height }: Rect): Rect {
   return { x, y, width: width || 0.001, height: height || 0.001 };
 }
 
-/** A line may be level or upright. Without any length it shows nothing, and no job could tell where it lies. */
+/**
+ * The box of lines, which may be level or upright. If it has no length at all, it stays so: such a line shows nothing, and a
+ * job couldn't tell where it lies.
+ */
 export const boxOfLines = (bounds: Rect): Rect =>
   bounds.width === 0 && bounds.height === 0 ? bounds : withoutZeroSide(bounds);

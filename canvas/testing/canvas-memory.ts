@@ -13,7 +13,15 @@ export function watchCanvases() {
     return getContext.apply(this, request as never);
   } as never);
   onTestFinished(() => watch.mockRestore());
-  return { held, most: () => most };
+  /** As when a phone ends the process that holds them. */
+  const empty = () => {
+    for (const canvas of canvases) {
+      const context = canvas.getContext('2d')!;
+      context.resetTransform();
+      context.clearRect(0, 0, canvas.width, canvas.height);
+    }
+  };
+  return { held, most: () => most, empty };
 }
 
 /** From now on, canvases stay blank if all of them together would have more pixels than this, as on phones. */

@@ -41,10 +41,10 @@ import { preparePicture } from './picture-texture';
 
 const log = createTaggedLogger('[bitmap]');
 
-/** Speckles of the outline up to this area are left out. */
+/** Speckles with an area up to this are left out of the outline. */
 const SPECKLE = 50;
 
-/** A picture. Its own coordinates are the pixels that it was made of, however many of them are stored. */
+/** A picture. Its own coordinates are the pixels of the original, even if fewer of them are stored. */
 export class BitmapDisplay extends Display implements ImageAttributes, Maskable {
   override type: string = DisplayType.BITMAP;
   override isFill = true;
@@ -69,11 +69,13 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   originAutoAdjust: number | null = null;
   modifyData: PlainRecord = {};
   extraChannels?: unknown;
-  /** Raised with every change of what one sees, for those who keep something made from it. */
+  /**
+   * Raised with every visible change, so that others can tell whether what they have made from the picture is out of date.
+   */
   graphicsUpdateId = -1;
   /** Set when the picture couldn't be read: the display keeps its place and its record. */
   isPictureMissing = false;
-  /** When the picture is there, or known to be missing. */
+  /** Resolves when the picture is loaded, or known to be missing. */
   ready: Promise<void> = Promise.resolve();
   maskObject?: Outlined;
 
@@ -82,7 +84,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     (gamma) => this.keepGamma(gamma),
   );
   private size: Size = { width: 0, height: 0 };
-  /** While a picture loads whose own size nobody has said: how large it is to be shown, or none for as it is. */
+  /** Set while a picture of unknown size is loading: the size at which it will be shown, or 0 x 0 for its own size. */
   private loadingSize?: Size;
   private readonly box = new Bounds(0, 0, 0, 0);
   private readonly outline = new BitmapOutline(this);
@@ -92,7 +94,9 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   private maskedBox?: Rect;
   private stopWaiting?: () => void;
 
-  /** Whoever has written the picture as a data URL already, or made its small copy, spares the page the work. */
+  /**
+   * `written` is the picture as a data URL and `small` its small copy. If a caller already has them, they aren't made again.
+   */
   constructor(
     source: string | HTMLImageElement | HTMLCanvasElement = '',
     record: DisplayPatch = {},
@@ -124,7 +128,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     const { base64, isFill, viewType, extraChannels, modifyData, originAutoAdjust, mask } =
       record as BitmapPatch;
     super.parseJSON(record);
-    // Records without pictures have an empty one.
+    // Records without pictures have an empty `base64`.
     const isNewPicture = !!base64 && base64 !== this.originBase64;
     if (isNewPicture) this.loadPicture(base64, record as BitmapPatch);
     else if (base64) this.resize(statedSize(record as BitmapPatch) ?? this.size);
@@ -147,7 +151,9 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     });
   }
 
-  /** What is stored now must not give the picture the size of the one before. */
+  /**
+   * Fields of a record that is made while the picture is loading. Without them it would get the size of the picture before.
+   */
   private loadingFields({ x, y }: Point) {
     if (!this.loadingSize) return undefined;
     const { width, height } = this.loadingSize;
@@ -166,9 +172,9 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     this.ready = loadStoredImage(address)
       .then(async (image) => {
         const { picture, small } = await preparePicture(image);
-        // A later picture has taken its place.
+        // Another picture has replaced this one meanwhile.
         if (this.destroyed || this.originBase64 !== address) return;
-        // There may be fewer pixels than it has.
+        // `picture` may have fewer pixels than `image`, so the original's size is given.
         this.showPicture(picture, size ?? imageSize(image), { scaleTo, small });
       })
       .catch((error) => {
@@ -192,7 +198,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     this.emit(DisplayEvent.TEXTURE_UPDATED, this);
   }
 
-  /** A picture with more or fewer pixels keeps what its mask cuts out. */
+  /** When the number of pixels changes, the mask is scaled, so that it still cuts out the same part. */
   private resize(size: Size, scaleTo?: Size): void {
     const { size: old, maskObject } = this;
     this.size = { width: size.width, height: size.height };
@@ -219,23 +225,30 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return this.picture.pixels;
   }
 
-  /** Stored pixels for each of the picture's own. */
+  /** How many stored pixels there are for each pixel of the original, along both sides. */
   get resourceScale(): Point {
     const { width, height } = this.picture.storedSize;
     return { x: width / this.size.width || 1, y: height / this.size.height || 1 };
   }
 
-  /** The picture as it was loaded, for copies: they needn't load it anew. */
+  /** The picture as it was loaded. Copies use it, so that they needn't load it again. */
   get storedPicture(): Picture | undefined {
     return this.picture.source;
   }
 
-  /** What one sees, with all effects; nothing before the picture is there. */
+  /** The picture as it is shown, with all effects. Undefined until it is loaded. */
   getTextureImageSource(): Picture | undefined {
     return this.picture.current;
   }
 
-  /** Its effects failed on the whole picture: good enough to look at, and not to be made. */
+  /** Restores the picture if a phone has emptied its canvases. */
+  repaintIfBlank(): void {
+    const { width: originWidth, height: originHeight } = this.size;
+    if (this.picture.isSourceBlank) this.loadPicture(this.originBase64, { originWidth, originHeight });
+    else this.picture.repaintIfBlank();
+  }
+
+  /** The effects have only reached a small copy. This is good enough for the screen, but not for a job. */
   get isCoarse(): boolean {
     return this.picture.isCoarse;
   }
@@ -254,7 +267,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     if (force || types.size > 0) this.graphicsUpdateId++;
   }
 
-  /** The strength that the picture asked for by itself is the one that the user goes on from. */
+  /** Keeps the strength that was chosen automatically at first. The user starts from it. */
   private keepGamma(gamma: number): void {
     if (this.originAutoAdjust !== null) return;
     this.originAutoAdjust = strengthOfGamma(gamma);
@@ -263,14 +276,14 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
 
   // The mask.
 
-  /** Shows only what lies in the mask, or all again. */
+  /** Shows only the part inside of the mask, or everything again. */
   showThrough(mask: Outlined | undefined): void {
     const { maskObject, unmaskedFill, viewType } = this;
     if (mask !== maskObject) {
       if (maskObject && unmaskedFill) maskObject.parseJSON({ ...unmaskedFill, viewType } as DisplayPatch);
       this.unmaskedFill = mask && { isFill: mask.isFill, enableFill: mask.enableFill };
     }
-    // In the print view only its paint would cut, such as a thin line.
+    // In the print view the mask would cut only where it is painted, such as along a thin line.
     mask?.parseJSON({ isFill: true, enableFill: true, viewType: ViewType.LASER } as DisplayPatch);
     this.maskObject = mask;
     this.picture.sprite.mask = mask ?? null;
@@ -286,14 +299,14 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return this.maskObject ? { ...this.maskObject.toJSON(this), ...this.unmaskedFill } : null;
   }
 
-  /** What the mask leaves of the picture's box. */
+  /** The box of the part that the mask leaves visible. */
   getMaskedLocalBounds(): Rect {
     if (!this.maskObject) return this.box.rectangle;
     try {
       this.maskedBox ??= getMaskedBounds(this);
       return this.maskedBox;
     } catch {
-      // Without the path kit.
+      // The path kit isn't loaded yet.
       return this.box.rectangle;
     }
   }
@@ -306,13 +319,13 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
       : { localBounds, transform: worldMatrix(this) };
   }
 
-  // Where it is.
+  // Position and hits.
 
   override getLocalBounds(): Bounds {
     return this.box;
   }
 
-  /** A picture that is still loading, or can't be read, belongs to the design all the same. */
+  /** A picture that is still loading, or can't be read, is kept in the design. */
   override isVaild(): boolean {
     return !this.destroyed && this.isValid;
   }
@@ -327,7 +340,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height;
   }
 
-  /** Not through what is transparent. */
+  /** Whether the point is on a visible part: inside of the mask, and not transparent. */
   override containsPointExact(point: Point): boolean {
     if (!this.containsPoint(point)) return false;
     const { maskObject, picture } = this;
@@ -345,9 +358,9 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return true;
   }
 
-  // Its outline in the print view.
+  // The outline in the print view.
 
-  /** Traced when it first shows: most pictures have neither fill nor stroke. */
+  /** Traces the outline only when it is needed: most pictures have neither fill nor stroke. */
   private refreshOutline(): void {
     const { outline, picture } = this;
     outline.visible = this.isFillStyleVisible() || this.isStrokeStyleVisible();
@@ -361,20 +374,20 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
       outline.show(this.getOutlinePathData());
       this.isOutlineOld = false;
     } catch (error) {
-      // Its mask needs the path kit. The picture itself is there all the same.
+      // With a mask, the outline needs the path kit, which isn't loaded yet. The picture is shown anyway.
       log.warn('A picture has no outline yet:', this.id, error);
       this.stopWaiting ??= whenPathKitStarts(() => this.refreshOutline());
     }
   }
 
-  /** Around the opaque parts of what one sees. */
+  /** The outline around the opaque parts, as they are shown. */
   getOutlinePathData(): PathData {
     const { width, height } = this.picture.smallPixels;
     const traced = traceAlpha(this.picture.smallPixels, { turdsize: SPECKLE });
     return maskedPath(traced.transform(scaling(this.size.width / width, this.size.height / height)), this);
   }
 
-  /** What one sees; encoded when the SVG is written, unless that is the picture as it was loaded. */
+  /** The picture as it is shown. It is encoded only when the SVG is written, unless it is unchanged. */
   getSVGShape(): SvgShape {
     const { x, y, width, height } = this.getMaskedLocalBounds();
     const isChanged = this.maskObject || this.picture.isChanged;
@@ -382,7 +395,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return { tag: 'image', attrs: { x, y, width, height, 'xlink:href': source } };
   }
 
-  /** Fits the picture into the box of an SVG image, once it is there. */
+  /** Fits the picture into the box of an SVG image, once it is loaded. */
   async embedImage(element: SVGImageElement): Promise<void> {
     const side = (name: string) => Number.parseFloat(element.getAttribute(name) ?? '');
     const width = side('width') || side('height') || 0;
@@ -417,7 +430,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     this.outline.refineCurves();
   }
 
-  // What happens to it.
+  // Life cycle.
 
   highlightBound(): void {
     this.reset();
@@ -440,8 +453,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     this.emit(DisplayEvent.ATTRS_CHANGED, 'matrix');
   }
 
-  /** Rendered off screen, the picture has to be there with all its effects. */
+  /** Before the picture is rendered off screen, it has to be loaded, with all its effects. */
   override async asyncRenderComputeTask(): Promise<void> {
+    await this.ready;
+    // A job may be made before the graphics context is back.
+    this.repaintIfBlank();
     await this.ready;
     await this.picture.settled();
   }

@@ -19,20 +19,23 @@ import { loadImageFile } from './load-image';
 import { fileOf } from './picture-file';
 import { PictureTexture, type PreparedPicture, preparePicture } from './picture-texture';
 import { runEffectsAside } from './picture-thread';
+import { isBlank } from './plain-canvas';
 import { limitedSize } from './texture-size';
 
 const log = createTaggedLogger('[bitmap]');
 
-/** A picture up to this side is adjusted at once, as a slider moves; of larger ones a small copy stands in until it is. */
+/**
+ * Pictures with sides up to this are adjusted at once while a slider moves. For larger ones a small copy is shown meanwhile.
+ */
 const LIVE_SIDE = 800;
 
-/** Milliseconds without a change before all pixels are computed: copying them alone would make a slider stutter. */
+/** Milliseconds without a change before all pixels are computed. Doing that at each change would make the slider stutter. */
 const QUIET_TIME = 150;
 
-/** All pixels of a photo take 48 MB: those of several at a time would end the page on a phone. */
+/** One at a time: the pixels of a photo take 48 MB, and with several at once a phone would close the page. */
 const exactRuns = new AsyncQueue();
 
-/** A file is decoded when it is looked at, and forgotten again by the browser. */
+/** Opens the result as an image file: the browser decodes it only when it is shown, and frees the pixels again. */
 async function openFile(file: Blob): Promise<PreparedPicture | undefined> {
   try {
     return await preparePicture(await loadImageFile(file));
@@ -49,7 +52,7 @@ async function paintExactly(
 ): Promise<PreparedPicture> {
   const size = imageSize(source);
   const isAtHand = source instanceof HTMLImageElement && belongsAside(size);
-  // The host may have released it.
+  // The host may have released the file.
   const stored = isAtHand
     ? await fileOf(source).then(
         (file) => ({ file, size }),
@@ -63,7 +66,7 @@ async function paintExactly(
   return { picture: imageDataToCanvas(pixels) };
 }
 
-/** The pixels of a bitmap display: the stored picture, which never changes, and what the effects make of it. */
+/** The pixels of a bitmap display: the stored picture, which never changes, and the result of the effects. */
 export class BitmapPicture {
   readonly sprite = new Sprite({ texture: Texture.EMPTY, eventMode: 'none' });
   private readonly texture = new PictureTexture(this.sprite, () => this.resize());
@@ -75,14 +78,14 @@ export class BitmapPicture {
   private operations: readonly ImageOperation[] = [];
   private live = new LiveEffects();
   private exact?: Promise<void>;
-  /** Of the effects one sees only what a small copy shows. */
+  /** So far, the effects are shown on a small copy only. */
   isCoarse = false;
-  /** Counts new pictures and new operations. */
+  /** Counts new pictures and new effects. */
   private change = 0;
 
   constructor(
     private readonly shownSize: () => Size,
-    /** The gamma that the automatic strength has chosen. */
+    /** Gets the gamma that the automatic strength has chosen. */
     private readonly onGamma: (gamma: number) => void,
   ) {}
 
@@ -90,14 +93,14 @@ export class BitmapPicture {
     return !this.source;
   }
 
-  /** Stored pixels; fewer than the picture had where the device can't show them all. */
+  /** The size in stored pixels. They are fewer than the original's if the device can't show them all. */
   get storedSize(): Size {
     return this.source ? imageSize(this.source) : { width: 0, height: 0 };
   }
 
   /**
-   * The pixels without any effect; one transparent pixel before the picture is there. Those of a large one are read anew
-   * each time: kept, they would take as much memory as the picture itself.
+   * The pixels without any effect, or one transparent pixel until the picture is loaded. Those of a large picture are read
+   * each time, as they would take as much memory as the picture itself.
    */
   get pixels(): ImageData {
     if (!this.source) return new ImageData(1, 1);
@@ -109,30 +112,30 @@ export class BitmapPicture {
     return Math.max(width, height) > LIVE_SIDE;
   }
 
-  /** The same, with at most a few hundred thousand pixels. */
+  /** The pixels without any effect, reduced to a few hundred thousand. */
   get smallPixels(): ImageData {
     if (!this.source) return new ImageData(1, 1);
     this.livePixels ??= readPixels(this.small ?? this.source, limitedSize(this.storedSize, LIVE_SIDE));
     return this.livePixels;
   }
 
-  /** At a share of the width and of the height. */
+  /** Takes shares of the width and the height, from 0 to 1. */
   isOpaqueAt(x: number, y: number): boolean {
     const { data, width, height } = this.smallPixels;
     return data[4 * (Math.floor(y * height) * width + Math.floor(x * width)) + 3] !== 0;
   }
 
-  /** What one sees, with all effects once `settled`. */
+  /** The picture as it is shown. It has all effects once `settled` has resolved. */
   get current(): Picture | undefined {
     return this.shown;
   }
 
-  /** Whether one sees another picture than the stored one. */
+  /** Whether the shown picture differs from the stored one. */
   get isChanged(): boolean {
     return !this.isEmpty && (this.operations.length > 0 || !!this.sprite.filters?.length);
   }
 
-  /** A small copy, where there is one, spares the page the work of making it. */
+  /** `small` is a small copy, if there already is one. */
   set(picture: Picture, small?: Picture): void {
     this.source = limitImageSize(picture);
     this.small = small;
@@ -155,7 +158,7 @@ export class BitmapPicture {
     if (this.isLarge) this.exact ??= this.applyExactly();
   }
 
-  /** One run at a time: of the changes that come meanwhile only the last one counts. */
+  /** Computes all pixels, one run at a time. Of the changes during a run, only the last one is computed. */
   private async applyExactly(): Promise<void> {
     try {
       let done = 0;
@@ -171,7 +174,7 @@ export class BitmapPicture {
         if (!isWanted()) continue;
         this.show(exact);
         this.isCoarse = false;
-        // The next slider begins anew.
+        // Frees the memory of the live preview. The next slider starts anew.
         this.live = new LiveEffects();
         this.liveCanvas = undefined;
       }
@@ -182,7 +185,21 @@ export class BitmapPicture {
     }
   }
 
-  /** When the effects have reached every pixel. What failed, perhaps for want of memory, is tried once more. */
+  /** Whether the stored picture is on a canvas that is blank. */
+  get isSourceBlank(): boolean {
+    return this.source instanceof HTMLCanvasElement && isBlank(this.source);
+  }
+
+  /** Paints the effects again if the canvas that shows them is blank. */
+  repaintIfBlank(): void {
+    const { shown, operations } = this;
+    if (operations.length > 0 && shown instanceof HTMLCanvasElement && isBlank(shown)) this.apply(operations);
+  }
+
+  /**
+   * Resolves when the effects have reached every pixel. If that has failed, perhaps for lack of memory, it is tried once
+   * more.
+   */
   async settled(): Promise<void> {
     await this.exact;
     if (!this.isCoarse) return;
@@ -190,7 +207,7 @@ export class BitmapPicture {
     await this.exact;
   }
 
-  /** On one canvas for all steps of a slider. */
+  /** Uses the same canvas for all steps of a slider. */
   private paintLive(image: PixelImage): HTMLCanvasElement {
     const { liveCanvas } = this;
     if (liveCanvas?.width === image.width && liveCanvas.height === image.height) {
@@ -209,7 +226,7 @@ export class BitmapPicture {
     this.sprite.filters = isShown ? [new DotFilter(this.sprite, () => this.storedSize)] : [];
   }
 
-  /** What one sees, in a sprite that outlives the next effect. */
+  /** The picture as it is shown, in a sprite that stays the same when the effects change. */
   createSprite(): Sprite {
     const texture = this.shown
       ? new Texture({ source: new ImageSource({ resource: this.shown }) })

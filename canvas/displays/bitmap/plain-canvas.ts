@@ -1,6 +1,6 @@
 import type { Size } from '../../geometry/types';
 
-/** A new canvas; its pixels will be read. */
+/** A new canvas that is set up for reading its pixels. */
 export function createCanvas({ width, height }: Size): {
   canvas: HTMLCanvasElement;
   context: CanvasRenderingContext2D;
@@ -13,7 +13,7 @@ export function createCanvas({ width, height }: Size): {
   return { canvas, context };
 }
 
-/** One that is too large for the device takes none, and says nothing. */
+/** Whether the canvas can be painted. If it is too large for the device, it stays blank without any error. */
 export function takesPixels(canvas: HTMLCanvasElement): boolean {
   const context = canvas.getContext('2d')!;
   const before = context.getImageData(0, 0, 1, 1);
@@ -23,25 +23,35 @@ export function takesPixels(canvas: HTMLCanvasElement): boolean {
   return isTaken;
 }
 
-/** Else a blank picture would be made. */
+/** Fails if the canvas is too large for the device. Otherwise the result would be a blank picture. */
 export function assertTakesPixels(canvas: HTMLCanvasElement): void {
   if (!takesPixels(canvas)) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
 }
 
-/** Of all at once, the pixels of a photo would take its memory once more. */
+/** How many rows are read at once. All pixels of a photo would take its memory a second time. */
 const ROWS = 64;
 
-/** Of a damaged file a browser may paint nothing, and say nothing. A job would leave the picture out, or fail by it. */
-export function assertShowsSomething(canvas: HTMLCanvasElement): void {
+export function isBlank(canvas: HTMLCanvasElement): boolean {
   const context = canvas.getContext('2d')!;
   for (let y = 0; y < canvas.height; y += ROWS) {
     const { data } = context.getImageData(0, y, canvas.width, ROWS);
-    if (new Uint32Array(data.buffer).some(Boolean)) return;
+    if (new Uint32Array(data.buffer).some(Boolean)) return false;
   }
-  throw new Error('Nothing of the picture can be read');
+  return true;
 }
 
-/** Asked each time: it takes much less than to halve a photo, which most browsers don't need. */
+/**
+ * Fails if the canvas is blank. A browser may paint nothing of a damaged file without any error, and a job would lack the
+ * picture or fail.
+ */
+export function assertShowsSomething(canvas: HTMLCanvasElement): void {
+  if (isBlank(canvas)) throw new Error('Nothing of the picture can be read');
+}
+
+/**
+ * Whether the browser uses all pixels when it scales a picture down. Tested each time: that takes much less time than
+ * halving a photo, which most browsers don't need.
+ */
 export function mixesAllPixels(): boolean {
   const { canvas: line, context: painter } = createCanvas({ width: 16, height: 16 });
   painter.fillRect(0, 0, 1, 16);
@@ -51,7 +61,7 @@ export function mixesAllPixels(): boolean {
   return context.getImageData(0, 0, 1, 1).data[3]! > 0;
 }
 
-/** Gives a picture's memory back. The garbage collector may come too late for a phone. */
+/** Frees a picture's memory. On a phone, the garbage collector may be too late. */
 export function releaseCanvas(canvas: HTMLCanvasElement): void {
   canvas.width = 0;
 }

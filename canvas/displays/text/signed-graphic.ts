@@ -17,26 +17,26 @@ import type { SvgShape } from '../svg-shape';
 import { type PartOwner, TextPart } from './text-part';
 import { WeldModule } from './weld-module';
 
-/** A display that shows signs, or one outline of all of them. Its own outline stays empty. */
+/** A display that shows signs, or one merged outline of them. Its own outline stays empty. */
 export abstract class SignedGraphic extends KGraphic implements PartOwner {
-  /** The text's style, as a copy: parts paint a gradient again when they get another one. */
+  /** A copy of the text's style. Parts repaint their gradient only when they get another object. */
   partStyle: DisplayStyle = this.displayStyle;
   _weldMode: 'sync' | 'async' = 'async';
   private copiedStyle?: DisplayStyle;
-  /** One for each sign that has an outline, in the order of the text. */
+  /** One part for each sign with an outline, in the order of the text. */
   protected signs: TextPart[] = [];
   private readonly weldModule = new WeldModule((record) => this.makeOutline(record));
   private isWeldDisabled = false;
-  /** The last run. */
+  /** The last merge of the signs. */
   private welding?: Promise<void>;
   private layer?: RenderLayer;
   private canvases?: { fill: GradientCanvas; stroke: GradientCanvas };
 
   protected abstract get isWeld(): boolean;
-  /** Whether the signs are bare lines: these have no area to unite. */
+  /** Whether the signs are mere lines, without an area to merge. */
   abstract get isSingleLine(): boolean;
 
-  /** What one sees: the welded outline, or the signs. */
+  /** The parts that are shown: the merged outline, or the signs. */
   get computedSVG(): readonly TextPart[] {
     return this.canWeld ? this.outlines : this.signs;
   }
@@ -49,9 +49,9 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     return this.weldModule.weldSVG as readonly TextPart[];
   }
 
-  /** The signs lie otherwise than before. */
+  /** Called when the signs have moved. */
   protected followLayout(): void {
-    // So does a gradient that spans them.
+    // A gradient across the signs changes, too.
     this.copiedStyle = undefined;
     this.weldRun();
   }
@@ -86,13 +86,19 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     }
   }
 
-  /** Shared by the signs, and made when there is a gradient. */
+  /** Shared by all signs. Created when the text first has a gradient. */
   get gradientCanvases(): { fill: GradientCanvas; stroke: GradientCanvas } {
     this.canvases ??= { fill: new GradientCanvas(), stroke: new GradientCanvas() };
     return this.canvases;
   }
 
-  /** The last child, whatever was added since. */
+  override repaintIfBlank(): void {
+    super.repaintIfBlank();
+    this.canvases?.fill.repaintIfBlank();
+    this.canvases?.stroke.repaintIfBlank();
+  }
+
+  /** Always the last child, even if others were added since. */
   get layerOfSigns(): RenderLayer {
     this.layer ??= new RenderLayer();
     if (this.children.at(-1) !== this.layer) this.addChild(this.layer);
@@ -103,9 +109,9 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     for (const part of [...this.signs, ...this.outlines]) part.refineCurves();
   }
 
-  // Welding.
+  // Merging the signs into one outline ("welding").
 
-  /** Suspends welding: a text that is being typed shows its signs. */
+  /** Suspends merging: while a text is being typed, it shows its signs. */
   get weldDisabled(): boolean {
     return this.isWeldDisabled;
   }
@@ -131,7 +137,7 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     } else void this.weldOperation();
   }
 
-  /** Done when the outline is there. */
+  /** Resolves when the merged outline is ready. */
   weldOperation(): Promise<void> {
     this.welding = this.unite();
     return this.welding;
@@ -139,7 +145,7 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
 
   private async unite(): Promise<void> {
     const operation = this.weldModule.weld(...this.weldArguments);
-    // Until then the signs show what the text says now.
+    // Meanwhile the signs are shown, as the old outline may have another text.
     this.showWeld();
     await operation;
     if (!this.destroyed) this.showWeld();
@@ -169,17 +175,18 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     this.showWeld();
   }
 
-  /** Has the welded outline ready before the text is painted or cut. */
+  /** Makes sure that the merged outline is ready before the text is painted or sent in a job. */
   override async asyncRenderComputeTask(): Promise<void> {
     await super.asyncRenderComputeTask();
     if (!this.isWeld || this.isWeldDisabled || this.canWeld) return;
-    // Begun anew, it would end the run that a job waits for, and the job would get the signs.
+    // Doesn't start a new merge while one is running: that would cancel the one that a job waits for, and the job would get
+    // the separate signs.
     if (!this.weldModule.isWeldCompute) await this.weldOperation();
-    // A text that changes meanwhile begins another one.
+    // If the text changes meanwhile, another merge starts.
     while (this.weldModule.isWeldCompute) await this.welding;
   }
 
-  // What others ask of the outline.
+  // Questions about the outline.
 
   override toPathData(): PathData {
     return PathData.fromCommands(
@@ -230,7 +237,7 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     });
   }
 
-  /** Everywhere in its box: signs are thin. */
+  /** The whole box can be hit, as signs are thin. */
   override containsPoint({ x, y }: Point): boolean {
     return this.getLocalBounds().containsPoint(x, y);
   }

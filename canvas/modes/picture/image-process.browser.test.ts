@@ -99,7 +99,7 @@ test.each([
   expect([alphaAt(300, 299), alphaAt(100, 200)]).toEqual([0, 255]);
   canvas.updateImageProcessTool('cutter');
   drag([160, 250], [60, 30]);
-  // An edge of the box, pulled by its handle, is no step of the design.
+  // Dragging an edge of the box by its handle is no step of the design.
   drag([110, 30], [110, 25], [110, 20]);
   expect(canvas.operationStack.undoStack).toEqual([]);
   await step(() => canvas.confirmImageProcessTool());
@@ -126,6 +126,21 @@ test.each([
   canvas.redo();
   await photoIsThere();
   expect(records()).toEqual(after);
+});
+
+test('a photo stays as it was edited when a phone empties its canvas meanwhile', async () => {
+  await open();
+  canvas.updateImageProcessTool('eraser', { size: 20 });
+  drag([50, 50], [80, 50], [110, 50], [150, 50]);
+  const edited = pixels();
+  const { surface, context } = canvas.imageProcess!.picture;
+  const empty = () => context.clearRect(0, 0, surface.width, surface.height);
+  empty();
+  canvas.view!.dispatchEvent(new Event('webglcontextrestored'));
+  expect(pixels()).toEqual(edited);
+  // Saved before the graphics context is back.
+  empty();
+  expect((await canvas.saveImageProcess())?.display).toBeDefined();
 });
 
 test.each([0.37, 0.675, 1.1, 1.37])(
@@ -216,7 +231,7 @@ test('a photo that was deleted meanwhile comes back as it was edited', async () 
 test.each([
   ['of which there is only a small copy, since its effects failed', () => photo(1000), 'no memory'],
   ['that cannot be read', () => 'data:image/png;base64,AAAA', undefined],
-])('a photo %s is not replaced by what is left of it', async (_, base64, error) => {
+])('a photo %s is not opened for editing, so it can’t be replaced by its rest', async (_, base64, error) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const worker = vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(function (this: Worker, job) {
     queueMicrotask(() => this.onmessage!({ data: { id: job.id, image: job.image, error } } as MessageEvent));
@@ -226,7 +241,7 @@ test.each([
   worker.mockRestore();
 });
 
-test('a photo with fewer pixels than it says, saved as it was, has its size again after undo', async () => {
+test('a photo with fewer pixels than its record says has its size again after an edit and an undo', async () => {
   await open({}, { originWidth: 800, originHeight: 600, scale: { x: 0.25, y: 0.25 } });
   const before = records();
   await canvas.saveImageProcess();
@@ -234,7 +249,7 @@ test('a photo with fewer pixels than it says, saved as it was, has its size agai
   expect(records()).toEqual(before);
 });
 
-test('a photo that undo has made anew while it was edited on another canvas is there once', async () => {
+test('a photo that an undo restores while it is edited on another canvas is there only once', async () => {
   await open();
   canvas.closeImageProcess();
   const toolCanvas = new KCanvas({ appConfig: { width: 800, height: 600 }, viewportConfig: WORLD });
@@ -251,7 +266,7 @@ test('a photo that is edited on another canvas does not come into a project that
   canvas.closeImageProcess();
   const toolCanvas = new KCanvas({ appConfig: { width: 800, height: 600 }, viewportConfig: WORLD });
   await canvas.processImageNew(toolCanvas);
-  // A copied project has displays of the same ids.
+  // A copied project has displays with the same ids.
   const project = canvas.exportCanvasProjectJSON();
   canvas.removeElements('all');
   canvas.importCanvasProjectJSON(project);
@@ -281,7 +296,7 @@ test.each([
   expect([canvas.canUndo, canvas.imageProcess]).toEqual([false, undefined]);
 });
 
-test('the box holds the same part of a photo when the phone is turned, also below a finger', async () => {
+test('the crop box holds the same part of a photo when the phone is turned, also while a finger drags it', async () => {
   await open();
   canvas.closeImageProcess();
   const screen = document.createElement('div');
@@ -314,7 +329,7 @@ test('the box holds the same part of a photo when the phone is turned, also belo
   screen.remove();
 });
 
-test('one looks at the same place again though the edit ends on a lower screen, as with a keyboard', async () => {
+test('after an edit the view is at its old place, though the screen got lower, as with a keyboard', async () => {
   await open();
   canvas.closeImageProcess();
   const { viewport } = canvas;
@@ -332,7 +347,7 @@ test('one looks at the same place again though the edit ends on a lower screen, 
   expect(seen()).toEqual(before);
 });
 
-test('what one sees of a turned and masked photo is edited', async () => {
+test('only the visible part of a turned and masked photo is edited', async () => {
   const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 200, height: 300 };
   await open({}, { angle: 90, mask });
   expect(pixels()).toMatchObject({ width: 300, height: 200 });
@@ -403,7 +418,7 @@ test('photos that are edited one after the other leave no canvases', async () =>
   canvas.updateImageProcessTool('cutter');
   canvas.confirmImageProcessTool();
   await canvas.saveImageProcess();
-  // But for the one that this test has drawn its photo on.
+  // Except for the canvas on which this test has drawn its photo.
   expect(memory.held() / (400 * 300)).toBeLessThan(1.1);
 });
 
@@ -434,7 +449,7 @@ test('a large photo, read and written beside the page, can be left before it is 
   expect([...data.slice(0, 4), ...data.slice(-4)]).toEqual([0, 0, 200, 255, 200, 0, 0, 255]);
 });
 
-test('a large photo that a host crops and saves before it is there is saved as a whole', async () => {
+test('a large photo that a host crops and saves before it has loaded is saved in full quality', async () => {
   await open({}, { base64: photo(4000) });
   canvas.closeImageProcess();
   const opening = canvas.processImage();

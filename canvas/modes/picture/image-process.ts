@@ -3,7 +3,7 @@ import { EventEmitter } from '@/common/events';
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext, HistoryGuest } from '../../core/canvas-context';
 import type { PointerInput } from '../../core/pointer-input';
-import { releaseCanvas } from '../../displays/bitmap/plain-canvas';
+import { isBlank, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { worldMatrix } from '../../displays/transforms';
 import { applyMatrix, invertMatrix } from '../../geometry/matrix';
@@ -25,16 +25,16 @@ import { WorkingPicture } from './working-picture';
 const log = createTaggedLogger('[ ImageProcess ]');
 
 export interface ImageProcessOptions extends ImageToolAttributes {
-  /** What is edited: a picture of the design, or the photo of the machine's bed. */
+  /** The edited display: a picture of the design, or the photo of the machine's bed. */
   display: Display;
-  /** A copy of its pixels, as one sees them. The process owns it. */
+  /** A copy of the picture's pixels as they are shown. It belongs to the editor. */
   surface: HTMLCanvasElement;
-  /** Paints the surface, which is still blank. */
+  /** Paints the picture onto the surface. If given, the surface is still blank. */
   paint?(): Promise<void>;
-  /** Where the display lies in the world. */
+  /** The display's box in the world. */
   finalPosition: Rect;
   isBackground?: boolean;
-  /** Whether the project that the display belongs to is still open. */
+  /** Whether the display's project is still open. */
   isOpen?(): boolean;
   tool?: ImageProcessToolName;
   mountMode?: MountMode;
@@ -42,7 +42,7 @@ export interface ImageProcessOptions extends ImageToolAttributes {
 
 export interface ImageProcessRecord {
   curTool: ImageProcessToolName;
-  /** The pixels, or what the host has given for them. */
+  /** The pixels, or whatever the host has returned when it stored them. */
   curImageData: unknown;
   curCanvasWidth: number;
   curCanvasHeight: number;
@@ -51,24 +51,27 @@ export interface ImageProcessRecord {
 }
 
 interface ImageProcessEvents {
-  /** A crop box is there, or gone. */
+  /** A crop box was shown or removed. */
   toggleViewportMove: [isShown: boolean];
-  /** The crop tool starts, on the screen: the view has to be made ready before the box comes. */
+  /** The crop tool starts on the screen. The view has to be prepared before the box is shown. */
   initZoom: [steps: { ratio?: string; showBox(): void }];
-  /** The result became smaller than the picture was. */
+  /** The result is smaller than the original picture. */
   finalResultWithTrim: [size: Size];
 }
 
-/** Crops, erases and clears areas of one picture, with steps of its own, until the result takes the picture's place. */
+/**
+ * Edits one picture: crops it, erases parts and clears areas. It has an undo history of its own. At the end, the result
+ * replaces the picture.
+ */
 export class ImageProcess extends EventEmitter<ImageProcessEvents> implements ImageToolHost, HistoryGuest {
   readonly operationStack = new OperationStack<ImageProcessRecord>();
   readonly appliedTool: Partial<Record<ImageProcessToolName, true>> = {};
   readonly picture: WorkingPicture;
   readonly processController: ImageProcessController;
   readonly cutter: CutterTool;
-  /** When the picture is there. Until then it is locked. */
+  /** Resolves when the picture is read. Until then the editor is locked. */
   readonly ready: Promise<void>;
-  /** Never empty: it would go with the crop box that a host deletes. */
+  /** Contains an empty container, as an empty layer would be removed when a host deletes the crop box. */
   private readonly layer = new Container({ label: 'ImageProcess', children: [new Container()] });
   private readonly tools: Record<ImageProcessToolName, ImageProcessTool>;
   private readonly store: PixelStore;
@@ -78,7 +81,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
   private isClosed = false;
   private readonly hideBackdrop: () => void;
   private isPointerDown = false;
-  /** Since the last step; `undefined` when nothing was. */
+  /** The area that was painted since the last step. */
   private painted: Rect | undefined;
 
   constructor(
@@ -110,11 +113,12 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     surface.setCursor(this.tool.cursor);
     if (!options.paint) this.operationStack.initOperation = this.describe(this.store.first());
     this.ready = options.paint ? this.begin(options.paint) : Promise.resolve();
+    surface.canvas?.addEventListener('webglcontextrestored', this.repaintIfBlank);
   }
 
   private async begin(paint: () => Promise<void>): Promise<void> {
     this.isLocked = true;
-    // A blank photo would go to the graphics card for nothing.
+    // Not shown while it is blank, which would be sent to the graphics card for nothing.
     this.picture.renderable = false;
     try {
       await paint();
@@ -128,7 +132,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     }
   }
 
-  /** Also when the canvas was, with all that lay on it. */
+  /** True also if the whole canvas was destroyed. */
   get destroyed(): boolean {
     return this.isClosed || this.picture.destroyed;
   }
@@ -153,7 +157,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     return !this.options.isBackground;
   }
 
-  /** While a step is computed or stored nothing else can be done. */
+  /** True while a step is computed or stored. Nothing else can be done meanwhile. */
   get locking(): boolean {
     return this.isLocked;
   }
@@ -162,25 +166,25 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     return applyMatrix(invertMatrix(worldMatrix(this.picture)), screen);
   }
 
-  /** In millimetres of the design. */
+  /** The size of one pixel, in millimetres of the design. */
   private get pixelSize(): Point {
     const { width, height } = this.options.finalPosition;
     return { x: width / this.startSize.width, y: height / this.startSize.height };
   }
 
-  /** Shows the picture as large as the work area allows, in its middle, stretched as it is in the design. */
+  /** Shows the picture in the middle of the work area, as large as possible and with the same ratio as in the design. */
   updateCloneDisplayAttrs(): void {
     const { worldWidth, worldHeight } = this.context.view;
     const world = { x: 0, y: 0, width: worldWidth, height: worldHeight };
     const { width, height } = this.startSize;
-    // Without the noise of its place.
+    // Rounded to remove errors that come from the picture's place.
     const stretch = Number((this.pixelSize.y / this.pixelSize.x).toPrecision(4));
     const { a, tx, ty } = fitRectMatrix({ x: 0, y: 0, width, height: height * stretch }, world);
     this.picture.scale.set(a, a * stretch);
     this.picture.position.set(tx, ty);
   }
 
-  // The tools.
+  // Tools.
 
   updateTool(name: ImageProcessToolName, attributes?: ImageToolAttributes): void {
     log.log('tool update');
@@ -221,7 +225,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     this.emit('toggleViewportMove', isShown);
   }
 
-  // The pointer.
+  // Pointer input.
 
   onPointerDown(input: PointerInput): void {
     if (this.isLocked || input.button !== 0) return;
@@ -244,7 +248,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     this.tool.abort();
   }
 
-  // Steps.
+  // Undo history.
 
   paint(area?: Rect): void {
     if (this.destroyed) return;
@@ -311,7 +315,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     return this.operationStack.canRedo;
   }
 
-  /** The crop box is moved as a selection is. */
+  /** Whether the displays include the crop box, which is moved like a selection. */
   owns(displayIds: ReadonlySet<string>): boolean {
     const box = this.cutter.selector;
     return !!box && displayIds.has(box.id);
@@ -327,7 +331,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
 
   private step(direction: 'undo' | 'redo'): void {
     if (this.isLocked) return;
-    // What a pointer has begun is no state to come back to.
+    // Cancels a press first, as its unfinished result must not become a step.
     this.onPointerCancel();
     this.cutter.cancel();
     const shown = this.operationStack.top?.curImageData;
@@ -342,7 +346,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     this.redraw(this.operationStack.top?.curImageData, painted);
   }
 
-  /** Writes the current state onto the surface, which shows another one. */
+  /** Paints the present state onto the surface, which shows another one. */
   redraw(shown?: unknown, painted?: Rect): void {
     const { top } = this.operationStack;
     if (!top || this.isLocked) return;
@@ -363,11 +367,19 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     else write(loaded);
   }
 
-  // The end.
+  /** If a phone has emptied the surface, saving would delete the picture. The last step is kept beside it. */
+  private readonly repaintIfBlank = () => {
+    if (this.isLocked || this.destroyed || !isBlank(this.picture.surface)) return;
+    this.onPointerCancel();
+    this.redraw();
+  };
 
-  /** What takes the picture's place; nothing when all of it was erased. Fails when it can't be written. */
+  // Closing.
+
+  /** The display that replaces the picture. Undefined if everything was erased. Fails if the picture can't be written. */
   async getResult(): Promise<Display | undefined> {
     this.onPointerCancel();
+    this.repaintIfBlank();
     this.cutter.confirm();
     this.isLocked = true;
     try {
@@ -394,11 +406,12 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
   destroyAll(): void {
     if (this.isClosed) return;
     this.isClosed = true;
+    this.context.surface.canvas?.removeEventListener('webglcontextrestored', this.repaintIfBlank);
     this.removeAllListeners();
     this.hideBackdrop();
     for (const tool of Object.values(this.tools)) tool.destroy?.();
     this.picture.destroy();
-    // Photos that are edited one after the other would take all the memory that a phone has for canvases.
+    // Released at once. Otherwise editing several photos would use up the memory that a phone allows for canvases.
     releaseCanvas(this.picture.surface);
     this.layer.destroy({ children: true });
     this.operationStack.removeAllListeners();
