@@ -187,13 +187,14 @@ export class BitmapPicture {
 
   /** Whether the stored picture is on a canvas that is blank. */
   get isSourceBlank(): boolean {
-    return this.source instanceof HTMLCanvasElement && isBlank(this.source);
+    const { source } = this;
+    return source !== undefined && 'getContext' in source && isBlank(source);
   }
 
   /** Paints the effects again if the canvas that shows them is blank. */
   repaintIfBlank(): void {
     const { shown, operations } = this;
-    if (operations.length > 0 && shown instanceof HTMLCanvasElement && isBlank(shown)) this.apply(operations);
+    if (operations.length > 0 && shown && 'getContext' in shown && isBlank(shown)) this.apply(operations);
   }
 
   /**
