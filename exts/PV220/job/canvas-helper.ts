@@ -16,6 +16,7 @@ import {
   alphaToWhite,
   binarizeAlphaToWhite,
   flipCanvas,
+  INK_ALPHA,
   mapPixelsInStrips,
   newCanvas,
   stretchTo,
@@ -23,7 +24,6 @@ import {
 } from './print-images';
 import type { DepthSource } from './print-settings';
 
-const ALPHA_THRESHOLD = 15;
 const THRESHOLD_KEY = 'debug_flatDepthImgAlphaThreshold';
 
 /** A display as the canvas shows it, in mm. */
@@ -68,7 +68,10 @@ const refusals: Readonly<Record<EntryRefusal, (detail: unknown, canvasId: string
   unknownCanvas: (_, canvasId) => `device JSON 中未找到 canvasId=${canvasId} 对应的加工数据`,
 };
 
-/** The parts of a component count among themselves: here they lie on what comes before them. */
+/**
+ * The parts of a component count their order among themselves. Here they get that of the display before them, and so lie on
+ * top of it.
+ */
 function withPartOrder(displays: readonly CanvasDisplay[]): CanvasDisplay[] {
   let zOrder: number | undefined;
   return displays.map((display) => {
@@ -77,9 +80,9 @@ function withPartOrder(displays: readonly CanvasDisplay[]): CanvasDisplay[] {
   });
 }
 
-/** The open project belongs to the native screens: the phone's kit tells and draws what is on its canvas. */
+/** The open project belongs to the native screens. So the phone's kit tells what is on its canvas, and draws it. */
 export class CanvasHelper extends KitPictures {
-  // What the project says.
+  // What the project says about a canvas.
 
   private async readEntry(canvasId = this.ext.canvasId): Promise<CanvasEntry> {
     const told = await readCanvasEntry(canvasId);
@@ -87,7 +90,7 @@ export class CanvasHelper extends KitPictures {
     return told.entry;
   }
 
-  /** Of the canvas that is open, or of another one. */
+  /** For the open canvas, or for another one. */
   async getProcessingData(canvasId?: string): Promise<ProcessingData> {
     const { mode, data, displays } = await this.readEntry(canvasId);
     return { mode, data, displays: new Map(displays?.value) };
@@ -97,7 +100,7 @@ export class CanvasHelper extends KitPictures {
     return modeDataOf(await this.readEntry());
   }
 
-  /** The named displays, or all, but for those that are hidden. */
+  /** The named displays, or all, without the hidden ones. */
   async getCanvasDataMap(ids: readonly string[] = []): Promise<Map<string, CanvasDisplay>> {
     const { ext } = this;
     const kit = printKitOf(ext);
@@ -109,7 +112,7 @@ export class CanvasHelper extends KitPictures {
     const vyxPath = this.projectPath;
     const canvasDataPath = `${deviceFolderOf(ext)}/canvas_data.json`;
     const files = filesOf(ext);
-    // Those of the last design must not pass for these.
+    // The displays of the last design must not pass for these.
     await files.removeSync(canvasDataPath).catch(() => undefined);
     await kit.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId: ext.canvasId });
     const displays = await files.read2JSON<CanvasDisplay[]>(canvasDataPath).catch(() => undefined);
@@ -123,7 +126,7 @@ export class CanvasHelper extends KitPictures {
     return new Map(wanted.map((display) => [display.id, display]));
   }
 
-  // What is on its canvas.
+  // Pictures of what is on the canvas.
 
   async getObjShot(
     id: string | string[],
@@ -138,7 +141,7 @@ export class CanvasHelper extends KitPictures {
     }
   }
 
-  /** An element as it is printed: its colours, and how high they lie. */
+  /** An element as it is printed: a picture of its colours, and one of its heights. */
   async exportColorAndDepthImgs(request: ColourAndDepthRequest) {
     const { id, options = {}, minStrokeOverlay = false, maxCanvasArea } = request;
     const shot = await this.getObjShot(id, options, maxCanvasArea);
@@ -189,17 +192,17 @@ export class CanvasHelper extends KitPictures {
     return binarizeAlphaToWhite(canvas, { alphaThreshold, bgStyle });
   }
 
-  /** The same for a print, on black. */
+  /** The same on a black background, for a print. */
   paintInk(canvas: HTMLCanvasElement): Promise<HTMLCanvasElement> {
     const { alphaThreshold } = this;
     return mapPixelsInStrips(canvas, alphaToWhite({ alphaThreshold, bgStyle: 'black' }));
   }
 
   private get alphaThreshold(): number {
-    const stored = Number(this.ext.storage.get(THRESHOLD_KEY, ALPHA_THRESHOLD));
-    return Number.isFinite(stored) ? stored : ALPHA_THRESHOLD;
+    const stored = Number(this.ext.storage.get(THRESHOLD_KEY, INK_ALPHA));
+    return Number.isFinite(stored) ? stored : INK_ALPHA;
   }
 
-  /** The kit draws when it is asked: nothing has to be ready before. */
+  /** Nothing has to be prepared, as the kit draws when it is asked. */
   async createdPrintSourceImage(): Promise<void> {}
 }

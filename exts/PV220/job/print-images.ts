@@ -3,13 +3,15 @@ import { imageDataToCanvas, imageToCanvas } from '@/canvas/displays/bitmap/image
 import { assertTakesPixels, createCanvas, releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { createPauses } from '@/common/slices';
 
-// Pictures of a print, pixel by pixel: filters of the canvas are missing in some web views.
+// Works on single pixels, as some web views have no canvas filters.
 
 const OPAQUE = 255;
 const CHANNELS = 4;
-// A pixel as one number, its alpha highest: the pictures are large.
+// A pixel as one number with its alpha in the highest byte, which is faster for large pictures.
 const WHITE = 0xffffffff;
 const BLACK = 0xff000000;
+/** The alpha from which a pixel is printed. */
+export const INK_ALPHA = 15;
 
 export const newCanvas = (width: number, height: number) =>
   createCanvas({ width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) });
@@ -19,7 +21,7 @@ export const pixelsOf = (canvas: HTMLCanvasElement): ImageData | undefined =>
 
 type PixelChange = (image: PixelImage) => void;
 
-/** A new canvas with what the function makes of the pixels. */
+/** Answers a new canvas with the changed pixels. */
 export function mapPixels(canvas: HTMLCanvasElement, change: PixelChange): HTMLCanvasElement {
   const pixels = pixelsOf(canvas);
   if (!pixels) return newCanvas(canvas.width, canvas.height).canvas;
@@ -30,8 +32,8 @@ export function mapPixels(canvas: HTMLCanvasElement, change: PixelChange): HTMLC
 const ROWS = 256;
 
 /**
- * The same, a few rows at a time, for a function to which each pixel is one by itself: a whole plate takes a slow phone
- * seconds, and who cancels another machine's job would wait.
+ * The same, a few rows at a time, for changes that treat each pixel by itself. A whole plate takes a slow phone seconds, in
+ * which the user couldn't cancel another machine's job.
  */
 export async function mapPixelsInStrips(
   source: HTMLCanvasElement,
@@ -54,11 +56,11 @@ export async function mapPixelsInStrips(
 export interface AlphaFilterOptions {
   /** From 0 to 255. */
   alphaThreshold?: number;
-  /** Given, the rest becomes black in place of transparent. */
+  /** If given, all other pixels become black instead of transparent. */
   bgStyle?: string;
 }
 
-/** White where there is something. */
+/** Makes every pixel white that is opaque enough. */
 export function alphaToWhite({ alphaThreshold = 1, bgStyle }: AlphaFilterOptions = {}): PixelChange {
   const threshold = Math.min(Math.max(alphaThreshold, 0), OPAQUE);
   const below = bgStyle ? BLACK : 0;
@@ -73,13 +75,13 @@ export const binarizeAlphaToWhite = (
   options?: AlphaFilterOptions,
 ): HTMLCanvasElement => mapPixels(source, alphaToWhite(options));
 
-/** Makes a hard mask of a soft one. */
+/** Turns a soft mask into a hard one. */
 export const applyRgbaTo255Filter = (source: HTMLCanvasElement): HTMLCanvasElement =>
   mapPixels(source, ({ data }) => {
     for (let at = 0; at < data.length; at++) if (data[at]) data[at] = OPAQUE;
   });
 
-/** Goes by the red of the mask, which has the size of the picture. */
+/** Uses the red channel of the mask, which must have the size of the picture. */
 export function multiplyAlphaByMask(image: HTMLCanvasElement, mask: HTMLCanvasElement): HTMLCanvasElement {
   const masked = pixelsOf(mask);
   if (!masked || !image.getContext('2d')) throw new Error('无法获取canvas上下文');
@@ -90,17 +92,21 @@ export function multiplyAlphaByMask(image: HTMLCanvasElement, mask: HTMLCanvasEl
   });
 }
 
-/** As the eye weighs the colours on a screen. */
+/**
+ * Turns colours into heights, weighted as the eye sees them on a screen. What is too faint to be printed is
+ * made transparent: a canvas keeps no exact colours there, and the soft edge of a drawing would become its highest point.
+ */
 export const toGrey: PixelChange = ({ data }) => {
   for (let at = 0; at < data.length; at += CHANNELS) {
+    if (data[at + 3]! < INK_ALPHA) data[at + 3] = 0;
     const grey = 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
     setGray(data, at, grey);
   }
 };
 
 /**
- * Turns a picture over and gives its memory back: each may take a quarter of what a phone has for canvases. `sides` names the
- * axes.
+ * Mirrors a picture along the axes in `sides`, and releases the old one: each may take a quarter of the memory that a phone
+ * has for canvases.
  */
 export function flipCanvas(source: HTMLCanvasElement, sides: string): HTMLCanvasElement {
   const { width, height } = source;
@@ -116,7 +122,7 @@ export function flipCanvas(source: HTMLCanvasElement, sides: string): HTMLCanvas
   return canvas;
 }
 
-/** The picture above another colour. */
+/** Draws the picture on a coloured background. */
 export function drawOver(source: HTMLCanvasElement, background: string): HTMLCanvasElement {
   const { canvas, context } = newCanvas(source.width, source.height);
   context.fillStyle = background;
@@ -133,11 +139,11 @@ interface AffineDrawing {
   img: HTMLCanvasElement | HTMLImageElement | ImageBitmap;
   transform: Affine | AffineRecord;
   bgStyle?: string;
-  /** Its canvas gets the size of the result. */
+  /** The canvas of this context gets the size of the result. */
   resultCtx?: CanvasRenderingContext2D;
 }
 
-/** The whole picture, however it is turned, on a canvas that just holds it. */
+/** Draws the whole picture, however it is turned, on a canvas of just its size. */
 export function drawImageWithAffine({ img, transform, bgStyle, resultCtx }: AffineDrawing) {
   const [a, b, c, d, e, f] = 'a' in transform ? affineOf(transform) : transform;
   const corners = [
@@ -149,7 +155,7 @@ export function drawImageWithAffine({ img, transform, bgStyle, resultCtx }: Affi
   const xs = corners.map(([x, y]) => a * x + c * y + e);
   const ys = corners.map(([x, y]) => b * x + d * y + f);
   const [left, top] = [Math.min(...xs), Math.min(...ys)];
-  // A turn by sine and cosine misses whole pixels by a trifle.
+  // Sine and cosine miss whole pixels by a trifle.
   const sizeOf = (values: number[], start: number) =>
     Math.max(1, Math.ceil(Math.max(...values) - start - 1e-6));
   const context = resultCtx ?? newCanvas(1, 1).context;

@@ -11,6 +11,7 @@ import { filmLayersOf } from './film-param';
 import { getCommonInkLayers, type PrintedElement } from './ink-layers';
 import { getUVElementMergedContexts, joinNeighbours } from './merge-elements';
 import { withModeDefaults } from './mode-defaults';
+import { toGrey } from './print-images';
 import type { ElementSettings } from './print-settings';
 import { prnParam } from './prn-param';
 import { getSliceLayerNum, inksOfSlices, slicedLayersOf } from './slice-layers';
@@ -40,7 +41,7 @@ describe('the inks of an element', () => {
     expect(textOf(planOf(element, sku))).toBe(layers);
   });
 
-  test('a raised print has colour among its white', () => {
+  test('a raised print has colour between its layers of white', () => {
     const plan = planOf({ printType: 'RELIEF_PRINT', inkMode: 'WC', printThickness: 0.2 });
     const layers = slicedLayersOf(plan);
     expect(layers.flatMap((layer) => inksOfSlices(layer, 4)).join('')).toBe('WWWWCWWWWCWC');
@@ -66,16 +67,16 @@ test.each([
   expect(getIccName(settings)).toBe(name);
 });
 
-test('one lost answer of the phone prints no large drops in the colours of small ones', async () => {
+test('one lost answer of the phone does not select the wrong colour profile', async () => {
   const answer = vi.fn(async () => true).mockRejectedValueOnce('no answer');
-  // As the file service asks.
+  // The file service repeats its question in the same way.
   const exists = () => askUntilTold(answer);
   const currentModeData = { mode: 'UV_PRINT', dpiAndPassNum: '720_1440', highSpeedPrint: true };
   const ext = { currentModeData, basePath: '/app', fileHelper: { exists } } as unknown as UvPrinter;
   expect(await resolveIccName(ext, createTaggedLogger(''))).toBe('720x1440-uv-cmyk-high.icm');
 });
 
-test('neighbours are printed together, also by way of a third one', () => {
+test('elements that lie near each other are printed together, also when a third one links them', () => {
   const at = (x: number, y = 0) => ({ x, y, width: 10, height: 10 });
   const spacing = { x: 75, y: 5 };
   expect(joinNeighbours([at(0), at(160)], spacing)).toEqual([[0], [1]]);
@@ -84,7 +85,7 @@ test('neighbours are printed together, also by way of a third one', () => {
   expect(joinNeighbours([at(0), at(300), at(150)], spacing)).toEqual([[0, 1, 2]]);
 });
 
-test('a thousand neighbours hold up nobody who cancels another job', () => {
+test('joining a thousand elements takes less than a second', () => {
   const places = Array.from({ length: 1000 }, (_, at) => {
     return { x: 5 * (at % 50), y: 5 * Math.floor(at / 50), width: 4, height: 4 };
   });
@@ -93,7 +94,7 @@ test('a thousand neighbours hold up nobody who cancels another job', () => {
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
-test('nor do a thousand labels, each on a ground that is printed in another way', () => {
+test('joining a thousand labels on differing grounds takes less than a second', () => {
   const places = Array.from({ length: 2000 }, (_, at) => {
     return { x: 5 * Math.floor(at / 2), y: 0, width: 4, height: 4 };
   });
@@ -109,7 +110,7 @@ test.each([
   ['TEXTURE_PRINT', { enableBilateralSmooth: true }],
   ['TEXTURE_PRINT', { sidePrintColor: true }],
 ] as const)(
-  'what is printed in another way than its neighbour is printed alone (%s, %o)',
+  'an element that is printed in another way than its neighbour gets a picture of its own (%s, %o)',
   async (printType, own) => {
     const contextOf = (key: string, settings: object) => ({
       ...{ key, printType, processingType: '', canvasData: { id: key } },
@@ -128,7 +129,7 @@ test.each([
   },
 );
 
-test('what lies on another print stays on it', () => {
+test('an element that lies on another one is never printed below it', () => {
   const at = (x: number) => ({ x, y: 0, width: 10, height: 10 });
   const spacing = { x: 75, y: 5 };
   const [under, between, above] = [at(0), at(5), at(8)];
@@ -161,7 +162,7 @@ test('what lies on another print stays on it', () => {
   }
 });
 
-test('stickers that each have a label printed in another way make two pictures, however many they are', async () => {
+test('any number of stickers with labels that are printed in another way makes two pictures', async () => {
   const contexts = ['WCV', ...Array<string[]>(300).fill(['WC', 'WCV']).flat()].map((inkMode, at) => ({
     ...{ key: `${at}`, printType: 'PLANE_PRINT' as const, processingType: '', canvasData: { id: `${at}` } },
     uvCustomize: { inkMode },
@@ -187,6 +188,12 @@ test.each([
   expect([0, 4, 8, 12].map((at) => data[at])).toEqual([...expected, 99]);
 });
 
+test('the soft edge of a drawing makes its texture no higher', () => {
+  const heights = { data: Uint8ClampedArray.of(128, 128, 128, 255, 255, 255, 255, 1), width: 2, height: 1 };
+  toGrey(heights);
+  expect(textureDepthUpperNormalize(heights).maximum).toBe(128);
+});
+
 test('a film print has white only where it is wanted', () => {
   const inksOf = (inkMode: string, whiteInkLayer: string) =>
     filmLayersOf({ inkMode, whiteInkLayer }, false).map((layer) => layer.inkMode);
@@ -195,7 +202,7 @@ test('a film print has white only where it is wanted', () => {
   expect(inksOf('W', 'none')).toEqual(['W']);
 });
 
-test('what a project leaves open comes from its mode', () => {
+test('settings that a project leaves open come from its mode', () => {
   const told = { mode: 'ROLL_MATERIAL', curingPower: null, frameNum: undefined, feathering: 0 };
   expect(withModeDefaults(told)).toMatchObject({ curingPower: 50, frameNum: 1, feathering: 0 });
   const emptied = { mode: 'UV_PRINT', curingPower: '', inkSavingMode: '' };
@@ -203,7 +210,7 @@ test('what a project leaves open comes from its mode', () => {
   expect(withModeDefaults({ mode: 'LASER_PLANE' })).toEqual({ mode: 'LASER_PLANE' });
 });
 
-test('a print is as high as its project tells, be it as text', () => {
+test('a print has the height that its project names, also if that is a text', () => {
   const customLayered = { inkLayers: [{ inkType: 'W', repeatNum: '3', mask: '' }] };
   const customize = { printThickness: '2', 'inkLayer-1': true, customLayered } as unknown as ElementSettings;
   const display = { processingType: 'VECTOR_PRINT', data: { VECTOR_PRINT: { parameter: { customize } } } };
@@ -213,7 +220,7 @@ test('a print is as high as its project tells, be it as text', () => {
   expect(uvCustomize.customLayered!.inkLayers).toMatchObject([{ repeatNum: 3 }]);
 });
 
-test('the plate goes down by what is really printed, also for an element with a coarser resolution', () => {
+test('the plate is lowered by the printed thickness, also for an element with a coarser resolution', () => {
   const elements = [{ layerThicknessMm: 0.0025, processingType: 'RELIEF_PRINT' }];
   const job = { settings: { dpiAndPassNum: '720_720' }, printer: {}, elements };
   // 25 slices of 0.02 mm.
