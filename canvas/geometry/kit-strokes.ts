@@ -5,10 +5,14 @@ import {
   type KitCommand,
   kitPathFromCommands,
   PathVerb,
+  pathKit,
   withKitPaths,
 } from '../kit/path-kit';
 
-/** Paths are stroked enlarged: the kit is content with a quarter of a pixel, and parts have to fit. */
+/**
+ * Paths are enlarged by this before they are stroked: the kit is only exact to a quarter of a pixel, but cut parts have to
+ * fit.
+ */
 const ZOOM = 16;
 
 const enlargement = (by: number) => [by, 0, 0, 0, by, 0, 0, 0, 1];
@@ -20,13 +24,23 @@ export function strokeKitPath(
   keep: KeepKitPath,
 ): KitPath {
   const line = keep(path.copy()).transform(...enlargement(ZOOM));
-  const stroke = strokeContours(line, { ...options, width: width * ZOOM }, keep);
+  const stroke = strokeContours(line, { ...options, ...cornersOf(options), width: width * ZOOM }, keep);
   return stroke.transform(...enlargement(1 / ZOOM));
 }
 
 /**
- * In the stroke of a closed curve that is smaller than the stroke is wide, the kit leaves a hole: the outer loop alone is
- * the whole stroke.
+ * At each join the kit's own bevel, which it also uses for a miter limit of 1, turns to the middle of the line and back. Where
+ * a curve goes on smoothly, areas get lost by that. A miter that is always too long is cut off in the same way.
+ */
+function cornersOf({ join, miter_limit: limit }: KitStrokeOptions): KitStrokeOptions {
+  const { StrokeJoin } = pathKit();
+  if (join === StrokeJoin.BEVEL) return { join: StrokeJoin.MITER, miter_limit: 1.001 };
+  return limit === 1 ? { miter_limit: 1.001 } : {};
+}
+
+/**
+ * If a closed curve is smaller than its stroke is wide, the kit leaves a hole in the middle. So only the outer loop is used,
+ * which is the whole stroke.
  */
 function strokeContours(
   path: KitPath,
@@ -58,8 +72,8 @@ function contoursOf(path: KitPath): KitCommand[][] {
 }
 
 /**
- * The kit strokes a rectangle in the direction in which that runs, and all else clockwise: where the two overlapped, they
- * would leave a hole.
+ * Turns a polygon clockwise. The kit keeps a rectangle's direction in its stroke, but strokes all else clockwise. Where
+ * strokes with different directions overlap, there would be a hole.
  */
 function clockwise(contour: KitCommand[]): KitCommand[] {
   const points = contour.slice(0, -1);
@@ -76,7 +90,10 @@ function clockwise(contour: KitCommand[]): KitCommand[] {
 const boxOf = (contour: KitCommand[]) =>
   withKitPaths((keep) => keep(kitPathFromCommands(contour)).getBounds());
 
-/** Of a curve that crosses itself both loops stay: neither lies within the other. */
+/**
+ * Drops loops that lie inside of another one. If a curve crosses itself, both of its loops are kept, as neither lies in the
+ * other.
+ */
 function withoutInner(loops: KitCommand[][]): KitCommand[][] {
   const boxes = loops.map(boxOf);
   return loops.filter((_, at) => {

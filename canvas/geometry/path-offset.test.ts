@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { loadPathGeometryKit } from '../kit/path-kit';
+import { sampleFontData } from '../text/sample-font';
 import { BoolComputeService, BoolOp } from './bool-op';
 import { pathArea } from './path-area';
 import { parsePathString } from './path-data';
@@ -39,7 +40,7 @@ test.each([
   ['an eight grows around both halves', `${DOT}a1,1 0 1 0 -2,0a1,1 0 1 0 2,0Z`, 2.1, 42.4],
   // As in words that are mirrored: beside the dot of an "i", each letter is grown by itself.
   ['bars grow together whichever way they run', 'M0,0H2V20H0ZM5,0V20H7V0ZM30,0h1v1h-1Z', 2, 11 * 24 + 5 * 5],
-])('what is smaller than the offset: %s', (_, text, offset, area) => {
+])('a shape that is smaller than the offset: %s', (_, text, offset, area) => {
   const small = { data: parsePathString(text) };
   const { dPath, fillRule } = offsetPathSync(small, { offset, keepInner: true, usePotrace: false });
   expect(pathArea(dPath, fillRule)).toBeCloseTo(area, 0);
@@ -62,6 +63,7 @@ test.each([
 
 test.each([
   [2, { join: 'round' }, 40 * 40 + 4 * 40 * 2 + Math.PI * 4],
+  [2, { join: 'bevel' }, 40 * 40 + 4 * 40 * 2 + 4 * 2],
   [-2, {}, 36 * 36],
   [0, {}, 1600],
 ])('a path offsets itself by %d', (offset, options, area) => {
@@ -72,12 +74,20 @@ test.each([
   expect(path.toString()).toBe('M0,0L40,0L40,40L0,40Z');
 });
 
+test('an outline with cut-off corners goes all around a round letter', () => {
+  const letter = parsePathString(sampleFontData.glyphData.O.dPath);
+  const [round, ...cutOff] = [{ join: 'round' }, { join: 'bevel' }, { miterLimit: 1 }].map((options) =>
+    Math.round(pathArea(letter.offsetPath(3, options).toString())),
+  );
+  expect(cutOff).toEqual([round, round]);
+});
+
 test.each([
   ['a small offset', 10, 10, 1, 'PATH', false],
-  ['a large one', 10, 10, 4, 'PATH', true],
-  ['a large one against one side only', 10, 20, 4, 'PATH', false],
+  ['a large offset', 10, 10, 4, 'PATH', true],
+  ['an offset that is large against one side only', 10, 20, 4, 'PATH', false],
   ['a shape of its own kind', 10, 10, 4, 'RECT', false],
-])('%s decides about tracing', (_, width, height, offset, type, expected) => {
+])('whether an outline is traced from a picture: %s', (_, width, height, offset, type, expected) => {
   const path = { data: parsePathString(SQUARE) };
   expect(isUsePotrace({ path, offset, display: { type, width, height } })).toBe(expected);
 });
@@ -90,7 +100,7 @@ test('dense paths are traced', () => {
   expect([isTraced(500), isTraced(501)]).toEqual([false, true]);
 });
 
-test('outlines come inner first, and what is no text is skipped', async () => {
+test('inner outlines come first, and shapes that are no path text are skipped', async () => {
   const options = {
     dataSource: [SQUARE, 7, 'M50,0h9v9h-9Z'],
     offset: 1,
@@ -117,7 +127,7 @@ test.each([
       return service.bool({ op: BoolOp.UNION, pathInfos: texts.map((text) => [text]) }).runTask();
     },
   ],
-])('who cancels a job comes through while many shapes are %s', async (_, compute) => {
+])('a job can be cancelled while many shapes are being %s', async (_, compute) => {
   const shapes = Array.from({ length: 1000 }, (_, at) => `M${30 * at},0q9,9 9,20h-9Z`);
   let isOver = false;
   const computing = compute(shapes, new BoolComputeService()).finally(() => {
