@@ -143,7 +143,7 @@ it.each([
   expect(removed).toEqual(['a.json.next']);
 });
 
-it('a document is found again when the app has ended between the old one and the new one, but no half of a first one', async () => {
+it('a document is found again when the app has ended while it was replaced, but half of a first one is not', async () => {
   const stored = new Map([
     ['a.json', '"old"'],
     ['half.json.next', '{"x":'],

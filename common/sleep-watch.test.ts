@@ -42,7 +42,7 @@ test.each([
   [45, true],
   [10, false],
 ])(
-  'in a page that has long been hidden, a clock of running time that lacks %i s tells a sleep: %s',
+  'in a page that has long been hidden, a running-time clock that lacks %i s shows a sleep: %s',
   (seconds, hasSlept) => {
     page.hidden = true;
     const watch = watchForSleep();

@@ -27,7 +27,7 @@ function createFiles() {
 }
 
 test.each([0, 1, 2, 3, 4])(
-  'a document that is saved and read again %i steps later is not lost',
+  'a document that is saved again while it is being read is not lost (%i steps later)',
   async (steps) => {
     const files = createFiles();
     const save = (text: string) => replaceWhole(files, 'sets.json', (part) => files.write(part, text));
@@ -40,7 +40,7 @@ test.each([0, 1, 2, 3, 4])(
   },
 );
 
-test('the host and an extension, each with a copy of this module, save one behind the other', async () => {
+test('the host and an extension, each with a copy of this module, save one after the other', async () => {
   const copy = './whole-file.ts?copy';
   const other: typeof import('./whole-file') = await import(/* @vite-ignore */ copy);
   const files = createFiles();
@@ -52,7 +52,7 @@ test('the host and an extension, each with a copy of this module, save one behin
   expect([...files.contents]).toEqual([['sets.json', 'second']]);
 });
 
-test('a phone that never answers does not keep a document from everybody', async () => {
+test('a document can be read again when the phone never answers its last save', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const files = createFiles();
@@ -65,7 +65,7 @@ test('a phone that never answers does not keep a document from everybody', async
 test.each([
   ['nobody waits for', false],
   ['a reader waits for', true],
-])('a slow save that %s comes to its end', async (_, hasReader) => {
+])('a slow save that %s is completed', async (_, hasReader) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const files = createFiles();
@@ -79,7 +79,7 @@ test.each([
   expect([...files.contents]).toEqual([['sets.json', 'new']]);
 });
 
-test('after its turn a late save leaves what was written since alone, and the others come one by one', async () => {
+test('a save that is answered too late does not replace newer ones, and those are made one after the other', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const files = createFiles();
@@ -99,7 +99,7 @@ test('after its turn a late save leaves what was written since alone, and the ot
   expect([...files.contents]).toEqual([['sets.json', 'third']]);
 });
 
-test('a save that fails behind its turn takes neither the next one nor the old document along', async () => {
+test('a save that fails too late loses neither the next one nor the old document', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const files = createFiles();

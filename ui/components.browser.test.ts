@@ -98,7 +98,7 @@ test('the top bar centres its title on the whole bar; a disabled side is silent'
 test.each([
   ['text', h('b', 'Long title'), 'Long title'],
   ['a component', h(() => h('b')), 'Its name'],
-])('a title that a page has drawn itself as %s can be read in full, too', async (_, drawn, text) => {
+])('a title that a page draws itself as %s can also be read in full', async (_, drawn, text) => {
   const props = { title: 'Its name', titleTooltipOptions: { show: true, pressTime: 1 } };
   const page = mountForTest(TopBar, props, { title: () => drawn });
   const title = page.find('.ovd-top-bar__title')!;

@@ -60,7 +60,7 @@ test.each<[AlignType, Record<string, number[]>]>([
   expect(driver.records()).toEqual(after);
 });
 
-test('a single one is aligned in the work area', () => {
+test('a single display is aligned in the work area', () => {
   const { canvas } = load();
   canvas.selectSpecDisplays(['b']);
   canvas.align('alignToRight');
@@ -99,7 +99,7 @@ test.each([
   },
 );
 
-test('neither an emptied number field nor a text without its font takes a display out of the world', () => {
+test('an emptied number field or a missing font gives no display an invalid place', () => {
   const { canvas } = driver;
   const style = { fontFamily: 'Missing', fontSubfamily: 'Regular' };
   driver.load([{ id: 'text', type: 'TEXT', text: 'A', style, x: 7, y: 9 }]);
@@ -175,7 +175,7 @@ test('a component turns and is mirrored about the box that is shown around it', 
   expect(middle()).toEqual(start);
 });
 
-test('what is aligned stays where it is when it is aligned once more, also beside a turned component', () => {
+test('a display that is already aligned does not move when it is aligned again, also beside a turned component', () => {
   driver.load([CORNER]);
   const { canvas } = driver;
   canvas.selectAll();

@@ -63,7 +63,7 @@ test('a selection becomes one component, which lies where its last display was',
   expect(canvas.canUndo).toBe(false);
 });
 
-test('a component lies as high as what it is made of, and on its layer', () => {
+test('a component gets the layer and the place in the stack of what it is made of', () => {
   const { canvas } = driver;
   const layer = { layerTag: '#fe0002', layerColor: '#fe0002' };
   canvas.selectSpecDisplays(['top']);
@@ -72,7 +72,7 @@ test('a component lies as high as what it is made of, and on its layer', () => {
   expect(driver.records()).toMatchObject([{ type: 'RECT' }, { type: 'COMPONENT', ...layer }]);
 });
 
-test('found shapes come on top, in lists as they were found', () => {
+test('shapes that were found in a photo come on top, in their order', () => {
   const { canvas } = driver;
   const [one, other] = DESIGN;
   const found = canvas.addShapeMatchResult([one!, [other!, other!]], true);
@@ -81,7 +81,7 @@ test('found shapes come on top, in lists as they were found', () => {
   expect(driver.records()).toHaveLength(2);
 });
 
-test('a design lies on other pieces and in a component as it did, whatever was selected first', () => {
+test('a design keeps its order on other pieces and in a component, whatever was selected first', () => {
   const { canvas } = driver;
   canvas.selectAll();
   const records = canvas.getMultiDisplayJSON('selected');

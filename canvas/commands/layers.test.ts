@@ -88,19 +88,22 @@ test.each([
   ['e[abCD]', 'END', 'eCDab'],
 ] as const)('%s goes %s: %s', (from, action, to) => expect(arrange(from, action)).toBe(to));
 
-test.each(['UP', 'DOWN'] as const)('a large drawing that has nothing to pass goes %s at once', (action) => {
-  let looks = 0;
-  const place = (zOrder: number) => ({
-    groupTag: 'g-map',
-    get zOrder() {
-      looks++;
-      return zOrder;
-    },
-  });
-  const drawing = Array.from({ length: 2000 }, (_, at) => place(at));
-  expect(reorder(drawing, drawing, ['g-map'], action)).toEqual(drawing);
-  expect(looks / drawing.length).toBeLessThan(100);
-});
+test.each(['UP', 'DOWN'] as const)(
+  'a large drawing that has nothing to pass is moved %s quickly',
+  (action) => {
+    let looks = 0;
+    const place = (zOrder: number) => ({
+      groupTag: 'g-map',
+      get zOrder() {
+        looks++;
+        return zOrder;
+      },
+    });
+    const drawing = Array.from({ length: 2000 }, (_, at) => place(at));
+    expect(reorder(drawing, drawing, ['g-map'], action)).toEqual(drawing);
+    expect(looks / drawing.length).toBeLessThan(100);
+  },
+);
 
 test('displays are placed below a target and its group, into the group, or on top', () => {
   const { canvas } = driver.load(squares('abcde'));
@@ -149,7 +152,7 @@ test.each<[string, (canvas: KCanvas, ids: string[]) => void]>([
     'turns to another mode',
     (canvas, ids) => canvas.updateMultiDisplayConfig(ids.map((id) => ({ id, config: { isFill: false } }))),
   ],
-])('who %s of a large design holds up nobody who cancels a job', (_, change) => {
+])('the canvas takes less than two seconds when the user %s of a large design', (_, change) => {
   const ids = Array.from({ length: 4000 }, (_, at) => `id${at}`);
   const [square] = squares('a');
   const { canvas } = driver.load(

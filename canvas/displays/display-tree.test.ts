@@ -11,7 +11,7 @@ import { RectDisplay } from './rect-display';
 
 const rect = () => new RectDisplay({ width: 10, height: 10 });
 
-test('a display leaves its group where it was seen, right above it, and an empty group goes', () => {
+test('a display that leaves its group stays where it was seen, right above the group, and an empty group is removed', () => {
   const [first, second, above] = [rect(), rect(), rect()];
   const group = new ContainerDisplay({ children: [first, second] });
   group.position.set(5, 7);
@@ -26,7 +26,7 @@ test('a display leaves its group where it was seen, right above it, and an empty
   expect(group.destroyed).toBe(true);
 });
 
-test('the last display of a group takes the group along, but no layer', () => {
+test('a group is removed with its last display, but a layer is not', () => {
   const display = rect();
   const group = new ContainerDisplay({ children: [display] });
   const layer = new Container({ children: [group] });

@@ -125,7 +125,7 @@ test('a new colour leaves the geometry alone', () => {
 });
 
 test.each([true, false])(
-  'what a laser makes is seen on the white canvas in any colour, filled: %s',
+  'laser work is visible on the white canvas in any layer colour, filled: %s',
   (isFill) => {
     const colors = ['#ffffff', '#fff8e0', '#ffff00', '#808080'];
     const shape = { type: 'PATH', dPath: SQUARE, isFill };
@@ -139,7 +139,7 @@ test.each([true, false])(
   },
 );
 
-test('a shape without size is not drawn, and would take its neighbours along', () => {
+test('a shape without size is not drawn, as it would hide its neighbours', () => {
   const rect = new RectDisplay({ width: 0, height: 0 });
   new Container({ children: [rect] });
   rect.draw();
@@ -159,7 +159,7 @@ test.each<DisplayPatch>([
       { x: 5, y: 5 },
     ],
   },
-])('a $type without any length, as drawings have them, is nothing that a job could make', (record) => {
+])('a $type without any length is not valid for a job', (record) => {
   expect(createDisplayFn(record.type!, record)!.isVaild()).toBe(false);
 });
 
@@ -386,7 +386,7 @@ describe('a pen', () => {
     expect(pen.getStrokeBounds().height).toBeCloseTo(1);
   });
 
-  test('has the same record while it is edited, and leaves the one that it got alone', () => {
+  test('has the same record while it is edited, and does not change the record that it was given', () => {
     const world = new Container();
     const pen = world.addChild(new PenDisplay({ points, isClosePath: false }));
     const record = pen.toJSON(world);

@@ -37,10 +37,10 @@ test.each([
 
 test.each([
   ['a closed contour opens where it is cut', SQUARE, 'b', ['bcda']],
-  ['so it does at its closing segment', SQUARE, 'a', ['abcd']],
-  ['an open one falls into two, which come last', `${LINE}M0,5L9,5`, 'c', ['fg', 'ab', 'cde']],
+  ['a closed contour opens at its closing segment', SQUARE, 'a', ['abcd']],
+  ['an open contour falls into two, which come last', `${LINE}M0,5L9,5`, 'c', ['fg', 'ab', 'cde']],
   ['a segment at the end takes the end with it', LINE, 'e', ['abcd']],
-  ['and at the start the start', LINE, 'b', ['bcde']],
+  ['a segment at the start takes the start with it', LINE, 'b', ['bcde']],
   ['a single segment leaves nothing', 'M0,0L10,0', 'b', []],
 ])('%s', (_name, path, later, expected) => {
   expect(names(cutSegment(read(path), later))).toEqual(expected);
@@ -64,7 +64,7 @@ test.each([
   }
 });
 
-test('what is dropped on the other end of its contour closes it, on another contour joins it', () => {
+test('an anchor that is dropped on the other end of its contour closes it, on another contour joins both', () => {
   const open = read('M0,0C0,10 10,10 10,0L20,5L9,20L2,2');
   const { lists, merged } = mergeOverlapping(open, ['e'], 1);
   expect(names(lists)).toEqual(['bcde.']);
@@ -77,7 +77,7 @@ test('what is dropped on the other end of its contour closes it, on another cont
   expect(names(mergeOverlapping(read('M0,0L2,2'), ['b'], 1).lists)).toEqual(['ab']);
 });
 
-test('neighbours that an anchor was dropped on become one with it', () => {
+test('neighbours that an anchor is dropped on merge with it', () => {
   const line = read('M0,0L10,0L11,0L12,0L40,0');
   expect(names(mergeOverlapping(line, ['c'], 1.5).lists)).toEqual(['ace']);
   expect(names(mergeOverlapping(line, ['c'], 1).lists)).toEqual(['abcde']);
@@ -111,7 +111,7 @@ test.each([
   expect(moveHandle(bent, 1, { x: 15, y: 0 }).controlPoints).toEqual([opposite, { x: 15, y: 0 }]);
 });
 
-test('a looser type keeps the handles, any other one makes new ones', () => {
+test('a type without mirroring keeps the handles, any other type makes new ones', () => {
   const smooth = changeAnchorType(read(LINE), ['c'], 'MIRROR_ANGLE_AND_LENGTH');
   const handles = (lists: AnchorLists) => lists[0]!.anchors[2]!.controlPoints;
   expect(handles(smooth)).toEqual([

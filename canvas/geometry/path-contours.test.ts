@@ -81,7 +81,7 @@ test('a curve is split at the point nearest to the given one', () => {
   expect(levels[2]![0]).toEqual({ x: expect.closeTo(5, 3), y: expect.closeTo(7.5, 3) });
 });
 
-test('straight curves are told from bent ones', () => {
+test('straight curves are distinguished from bent ones', () => {
   expect(BezierNodeFitter.isBezierDegenerateToLine([p(1, 1), p(1, 1), p(1, 1)])).toBe(true);
   expect(BezierNodeFitter.isBezierDegenerateToLine([p(0, 0), p(5, 0.001), p(10, 0)])).toBe(false);
   expect(() => BezierNodeFitter.isBezierDegenerateToLine(Array(5).fill(p(0, 0)))).toThrow(

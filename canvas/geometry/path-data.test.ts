@@ -35,7 +35,7 @@ test('arcs become curves, unless the path keeps them', () => {
   expect(types(round.unArc())).toBe(types(curved));
 });
 
-test('a smooth curve behind an arc begins without a bend of its own', () => {
+test('a smooth curve after an arc begins without a bend of its own', () => {
   const path = parsePathString('M0 0A10 10 0 0 1 10 10S20 20 30 10');
   expect(path.toString()).toMatch(/C10,10 20,20 30,10$/);
 });

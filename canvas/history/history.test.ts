@@ -31,7 +31,7 @@ test('a display that came without a record comes back when its removal is undone
   expect(ids()).toEqual(['drawn', 'quiet', 'later']);
 });
 
-test('a new beginning that tells of one display forgets nothing of the others', () => {
+test('a new start of the history for one display keeps the states of the others', () => {
   const { canvas } = driver.load([square('a', 0), square('b', 20)]);
   const before = driver.records();
   canvas.recordOperationLog(canvas.getViewportDisplayObjects(['b']), { needRecord: false });
@@ -41,7 +41,7 @@ test('a new beginning that tells of one display forgets nothing of the others', 
   expect(driver.records()).toEqual(before);
 });
 
-test('what is pasted without a step of its own outlives the undo of the first one', () => {
+test('a display that was pasted without a step of its own stays when the first step is undone', () => {
   const { canvas } = driver.load([square('a', 0)]);
   canvas.importCopyPasteData([square('b', 20)], { needRecord: false });
   const before = driver.records();
@@ -51,7 +51,7 @@ test('what is pasted without a step of its own outlives the undo of the first on
   expect(driver.records()).toEqual(before);
 });
 
-test('undo and redo of a changed photo tell the host which one there is', () => {
+test('after an undo or redo of a changed photo the host gets the photo that is there', () => {
   const photo = { id: 'photo', type: 'BITMAP', originWidth: 30, originHeight: 20 };
   const { canvas } = driver.load([{ ...photo, base64: 'data:image/png;base64,old' }]);
   const told: unknown[] = [];
@@ -69,7 +69,7 @@ test('undo and redo of a changed photo tell the host which one there is', () => 
   expect(told).toMatchObject(pictures);
 });
 
-test('steps in which displays were only moved share all but their places', async () => {
+test('steps that only move displays share all other data', async () => {
   const fonts = createTestFonts();
   const uninstall = fonts.install();
   await fonts.load('AB');

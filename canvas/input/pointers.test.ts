@@ -46,7 +46,7 @@ test('fingers that join and leave: the view follows the others without a jump, a
   expect(canvas.selected).toHaveLength(1);
 });
 
-test('a finger that left unseen, while the phone was asleep, is no second finger', () => {
+test('a finger that was lifted unnoticed while the phone slept does not count as a second finger', () => {
   const { canvas } = driver.load([square('a', 0), square('b', 50)]);
   driver.with({ pointerType: 'touch', pointerId: 1 }).press(5, 5).move(80, 80).frame();
   const zoom = canvas.viewportScaled;
@@ -81,7 +81,7 @@ test('a mouse lights up what a press would select, with its group; a finger does
   expect(over()).toEqual([]);
 });
 
-test('plugins hear of the pointer after the canvas; a double click opens nothing that is locked', () => {
+test('plugins get the pointer’s events after the canvas; a double click opens nothing that is locked', () => {
   const { canvas } = driver.load([square('a', 0)]);
   const heard: string[] = [];
   canvas.registerPlugin({

@@ -11,7 +11,7 @@ test('a key has each value once, until its last one is gone', () => {
   expect([map.delete('a', two), map.hasKey('a')]).toEqual([true, false]);
 });
 
-test('a single service is made once, and anew when another one takes its name', () => {
+test('a single service is made once, and again when another service takes its name', () => {
   class Named {
     constructor(readonly name: string) {}
   }

@@ -104,7 +104,7 @@ test.each([
   },
 );
 
-test('a path whose contours an undo brings back is not selected itself: it can be saved whatever comes next', () => {
+test('a path whose contours are restored by an undo is not selected, so that it can be saved', () => {
   const { canvas } = driver.load(DESIGN);
   canvas.selectSpecDisplays(['path']);
   enter();
@@ -114,7 +114,7 @@ test('a path whose contours an undo brings back is not selected itself: it can b
   expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['other', 'path']);
 });
 
-test('all that is told of a way into or out of an edit bears the tag of its record', () => {
+test('all events of entering or leaving an edit carry the tag of its record', () => {
   const { canvas } = driver.load(DESIGN);
   const tags: string[] = [];
   canvas.on('SUB_EDIT_MODE_CHANGED', ({ actionTag }) => tags.push(actionTag));
@@ -146,21 +146,18 @@ test.each([
     () =>
       driver.canvas.updateSubEditMode('BITMAP_MASK', { target: 'photo', maskId: 'other', type: 'create' }),
   ],
-])(
-  'what comes onto the canvas during the edit of %s is a display of its own, also behind undo and redo',
-  (_, edit) => {
-    const { canvas } = driver.load([
-      ...DESIGN,
-      { ...LAYER, type: 'BITMAP', id: 'photo', x: 100, y: 100, zOrder: 3 },
-    ]);
-    edit();
-    canvas.importDisplayJSON([{ ...LAYER, type: 'RECT', id: 'new', width: 9, height: 9 }]);
-    canvas.undo();
-    canvas.redo();
-    canvas.onEsc();
-    expect(driver.records().map(({ id }) => id)).toContain('new');
-  },
-);
+])('a display that is added during the edit of %s stands on its own, also after undo and redo', (_, edit) => {
+  const { canvas } = driver.load([
+    ...DESIGN,
+    { ...LAYER, type: 'BITMAP', id: 'photo', x: 100, y: 100, zOrder: 3 },
+  ]);
+  edit();
+  canvas.importDisplayJSON([{ ...LAYER, type: 'RECT', id: 'new', width: 9, height: 9 }]);
+  canvas.undo();
+  canvas.redo();
+  canvas.onEsc();
+  expect(driver.records().map(({ id }) => id)).toContain('new');
+});
 
 test('the parts of a component are selected by their process; entering and leaving can be undone', () => {
   const makeSign = (record?: DisplayPatch) => Object.assign(new Sign(record), { type: 'COMPONENT' });

@@ -99,7 +99,7 @@ test('displays are made on the current layer, put in place and taken away', () =
   expect(driver.records().map(({ id }) => id)).toContain('path');
 });
 
-test('what is sent without data, or wrongly, does no harm', () => {
+test('a message without data, or with wrong data, does no harm', () => {
   find('box').alpha = 0.3;
   probe.ask('DISPLAY_TRANSLUCENT');
   expect(find('box').alpha).toBe(1);
@@ -121,7 +121,7 @@ test('what is sent without data, or wrongly, does no harm', () => {
   expect(idsOf(probe.ask('QUERY', { targets: ['box'] }))).toEqual(['box']);
 });
 
-test('guide lines follow the plugin that draws them, and the host hears of the vector editor', () => {
+test('guide lines follow the plugin that draws them, and the host is told of the vector editor', () => {
   const models = () =>
     probe.heard
       .splice(0)

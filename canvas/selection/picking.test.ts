@@ -21,9 +21,9 @@ test.each([
   ['inside of a filled shape', [20, 20, 40, 40], []],
   ['inside of a ring', [110, 20, 130, 40], []],
   ['beside a ring, in its box', [99, 9, 104, 14], []],
-  ['around it, drawn upwards', [150, 60, 90, 5], ['ring']],
-  ['in the box of a turned one, beside it', [172, 48, 182, 60], []],
-  ['over its corner', [195, 45, 210, 60], ['turned']],
+  ['around the ring, drawn upwards', [150, 60, 90, 5], ['ring']],
+  ['in the box of a turned shape, beside the shape', [172, 48, 182, 60], []],
+  ['over the corner of the turned shape', [195, 45, 210, 60], ['turned']],
   ['all', [0, 0, 300, 200], ['filled', 'ring', 'turned']],
 ])('an area catches by outlines: %s', (_, [x1, y1, x2, y2], expected) => {
   driver.canvas.selectAreaElements({ x: x1!, y: y1! }, { x: x2!, y: y2! });
@@ -42,7 +42,7 @@ test.each([
   expect(distanceToDisplay({ x, y }, displayOf(id), driver.canvas.viewport, 4)).toBeCloseTo(expected, 1);
 });
 
-test('a node draws the pointer to itself, and the middle of a segment is told', () => {
+test('a node attracts the pointer, and the middle of a segment is reported', () => {
   const { viewport } = driver.canvas;
   const displays = [displayOf('filled')];
   const pixel = 1 / viewport.zoom;

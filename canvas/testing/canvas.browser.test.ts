@@ -41,7 +41,7 @@ function colorAt(x: number, y: number): number[] {
   return [...copy.getImageData(screen.x, screen.y, 1, 1).data.slice(0, 3)];
 }
 
-test('a finger on the page draws a shape, and one sees it', () => {
+test('a finger on the page draws a visible shape', () => {
   canvas.updateDisplayConfig({ layerTag: '#fe0002', layerColor: '#fe0002' });
   canvas.updateEditMode('RECT');
   point('pointerdown', 20, 20);
@@ -57,7 +57,7 @@ test('a finger on the page draws a shape, and one sees it', () => {
   expect(colorAt(40, 35)).not.toEqual([254, 0, 2]);
 });
 
-test('other triangles are drawn anew, also when they are as many as before', () => {
+test('new triangles are drawn also when they are as many as before', () => {
   const mesh = canvas.viewport.displayLayer.addChild(new PaintedMesh());
   mesh.setColor('#f00');
   const vertices = new Float32Array([0, 0, 60, 0, 60, 60, 0, 60]);
@@ -84,7 +84,7 @@ test('two fingers zoom and leave the selection alone; what the first one had beg
   expect(canvas.canUndo).toBe(false);
 });
 
-test('a tap with two fingers is heard also after one left unseen, while the phone was asleep', () => {
+test('a tap with two fingers works also after a finger was lifted unnoticed while the phone slept', () => {
   const heard: string[] = [];
   canvas.viewport.on('TWO_FINGER_TAP' as never, () => heard.push('tap'));
   point('pointerdown', 20, 20);
@@ -95,7 +95,7 @@ test('a tap with two fingers is heard also after one left unseen, while the phon
   expect(heard).toEqual(['tap']);
 });
 
-test('the nodes of a path are seen, and a finger moves them', () => {
+test('the nodes of a path are visible, and a finger moves them', () => {
   const record = { type: 'PATH', x: 20, y: 20, dPath: 'M0,0H40V40H0Z' };
   const [display] = canvas.addDisplayToContainerByJSON([record]);
   canvas.updateSubEditMode('VECTOR_EDITOR', { display: display!.id });

@@ -47,13 +47,16 @@ test.each([
   ['RECT', 0, 50],
   ['CIRCLE', 0, 50],
   ['CIRCLE', 50, 0],
-] as const)('a %s that a finger draws as a line is one for the machine, too', async (tool, width, height) => {
-  driver.tool(tool).press(10, 20).move(30, 40);
-  driver.move(10 + width, 20 + height).release();
-  const data = await driver.canvas.getCanvasData({ imageData: false });
-  const path = `M10, 20L${10 + width}, ${20 + height}Z`;
-  expect(data).toMatchObject([{ x: 10, y: 20, width, height, path }]);
-});
+] as const)(
+  'a %s that a finger draws as flat as a line can be made by a machine, too',
+  async (tool, width, height) => {
+    driver.tool(tool).press(10, 20).move(30, 40);
+    driver.move(10 + width, 20 + height).release();
+    const data = await driver.canvas.getCanvasData({ imageData: false });
+    const path = `M10, 20L${10 + width}, ${20 + height}Z`;
+    expect(data).toMatchObject([{ x: 10, y: 20, width, height, path }]);
+  },
+);
 
 test('a second finger and a pointer that the system takes leave the design as it was', () => {
   const before = driver.load(squares('a')).records();
@@ -129,7 +132,7 @@ test('a group lies right above its top member, and undo takes it apart', () => {
   expect(driver.records()).toEqual(before);
 });
 
-test('what was removed comes back as it was removed, also after other steps', () => {
+test('a removed display comes back as it was, also after other steps', () => {
   const { canvas } = driver.load(squares('a', 'b'));
   canvas.updateSelectedAttributes({ x: 100 }, ['a']);
   canvas.updateSelectedAttributes({ isFill: false }, ['a']);
@@ -166,7 +169,7 @@ test('attributes: size and place are those of the selection or of each display, 
   expect(driver.records()[0]!.angle).toBeCloseTo(30);
 });
 
-test('one change: notices, events and its record in this order and under one tag', () => {
+test('a change sends its notices, events and record in this order and with one tag', () => {
   const { canvas } = driver.load(squares('a'));
   const heard: [string, unknown][] = [];
   canvas.registerPlugin({
@@ -190,7 +193,7 @@ test('one change: notices, events and its record in this order and under one tag
   expect(canvas.generatorRecordId()).not.toBe(tags[0]);
 });
 
-test('plugins: one for each name, asked and answered at once, and silent when they have left', () => {
+test('a plugin name is registered once, its questions are answered at once, and a removed plugin is silent', () => {
   const { canvas } = driver;
   const messenger = new PluginMessenger(new EventEmitter());
   const received: string[] = [];
@@ -229,7 +232,7 @@ test.each([
     expect([x, y, angle, zOrder].every(Number.isFinite)).toBe(true);
 });
 
-test('the host lets the user move the view for a while: tool and selection stay', () => {
+test('the tool and the selection stay while the host lets the user move the view', () => {
   const before = driver.load(squares('a', 'b')).records();
   const { canvas } = driver;
   canvas.selectSpecDisplays(['a']);
@@ -263,7 +266,7 @@ test('plugins follow a press on the selection, and none beside it', () => {
   expect(heard).toEqual(['down', 'move', 'moved', 'up']);
 });
 
-test('settings of all displays leave what was set for new ones only', () => {
+test('settings of all displays do not apply what was set for new ones only', () => {
   const before = driver.load(squares('a')).records();
   const { canvas } = driver;
   const forNew = { layerTag: '#fe0002', layerColor: '#fe0002', isFill: false, updateCanvasDisplay: false };
@@ -272,7 +275,7 @@ test('settings of all displays leave what was set for new ones only', () => {
   expect(driver.records()).toEqual(before);
 });
 
-test('a result that comes with a record of its own has what that says', () => {
+test('the result of a union takes the attributes of the record that comes with it', () => {
   const before = driver.load(squares('a', 'b')).records();
   const { canvas } = driver;
   const own = { lockRatio: false, sourceId: 'a' };
@@ -282,7 +285,7 @@ test('a result that comes with a record of its own has what that says', () => {
   expect(driver.records()).toEqual(before);
 });
 
-test('the host hears of a new picture with the picture', () => {
+test('the host gets a new picture together with the notice of it', () => {
   const { canvas } = driver.load([{ id: 'photo', type: 'BITMAP', originWidth: 9, originHeight: 9 }]);
   let heard: unknown;
   canvas.on('SELECTED_TRANSFORM_COMMIT', (_payload, { selectedJSON }) => (heard = selectedJSON));

@@ -41,7 +41,7 @@ const boxes = ({ resultDisplay }: KComponent) =>
     return [x, y, width, height].map((value) => Math.round(value * 1000) / 1000);
   });
 
-test('a prop changes the template and the steps; undo, redo, saving and loading bring the same back', () => {
+test('a changed prop changes template and steps, and undo, redo, saving and loading restore the same', () => {
   const component = load({
     props: { width: { value: 30, type: 'number' }, count: { value: 2, type: 'number' } },
     template: [{ ...RECT, width: '{{width}}' }],
@@ -219,7 +219,7 @@ test('a name gets a ring above its first sign, and none where a record does not 
   expect(welded![2]).toBeCloseTo(width + 3, 0);
 });
 
-test('a font that arrives late completes the component and all that was computed from it', async () => {
+test('a font that loads late completes the component and everything computed from it', async () => {
   const late = { ...TAG.template[0]!, style: { fontFamily: 'Late' }, text: 'Tag' };
   const component = load({ template: [late], operations: [step('createBoundingContainer', { padding: 1 })] });
   expect(component.problems).toEqual([{ reason: 'The font Late is not there' }]);
@@ -229,7 +229,7 @@ test('a font that arrives late completes the component and all that was computed
   expect(rectOfDisplays(component.resultDisplay).width).toBeGreaterThan(width);
 });
 
-test('no job has a plate without the name that still waits for its font', async () => {
+test('a job waits for the font of a name on a plate', async () => {
   const own = createTestFonts();
   const uninstall = own.install();
   const name = { type: 'TEXT', text: 'Tag', offsetX: 50, offsetY: 20, style: { fontFamily: 'Late' } };
@@ -247,7 +247,7 @@ test('no job has a plate without the name that still waits for its font', async 
 test.each([
   ['an empty text', { text: ' ' }, [step('offset', { offset: 1 })]],
   ['a hidden text', { visible: false }, []],
-])('%s whose font is nowhere keeps no plate from being made', async (_, own, operations) => {
+])('%s with a missing font does not prevent the plate from being made', async (_, own, operations) => {
   const name = { type: 'TEXT', text: 'Tag', offsetX: 50, offsetY: 20, style: { fontFamily: 'Lost' }, ...own };
   load({ template: [RECT, name], operations });
   expect(await driver.canvas.getCanvasData({ imageData: false })).toHaveLength(1);
@@ -264,7 +264,7 @@ test('a saved text in capitals shows where its font is missing', () => {
   expect(rectOfDisplays(component!.resultDisplay).width).toBeGreaterThan(9);
 });
 
-test('whatever is done to a part goes back and forth with its component, and is there after loading', () => {
+test('every change of a part can be undone and redone with its component, and is kept by saving and loading', () => {
   load({ template: [RECT, { ...RECT, id: 'other', offsetX: 60 }] });
   const { canvas } = driver;
   // A part that was wrongly treated as a display of its own would be here, too.
@@ -308,7 +308,7 @@ test('whatever is done to a part goes back and forth with its component, and is 
 });
 
 test.each<Record<string, unknown>>([{ isFill: true }, { stroke: { customZ: 7 } }])(
-  'all parts have %o of their component, also when they are made anew, until it is undone',
+  'all parts have %o of their component, also when they are made again, until it is undone',
   async (change) => {
     const other = { ...RECT, id: 'other', offsetX: 60 };
     const component = load({
@@ -349,7 +349,7 @@ test.each<[string, (canvas: CanvasDriver['canvas'], part: string) => unknown]>([
       canvas.updateCurEditorPath({ path: 'M0,0L9,0L9,9Z' }, { needRecord: true });
     },
   ],
-])('a part that would become %s stays: without it the design could no longer be saved', (_, change) => {
+])('a part is not turned into %s, as the design could not be saved without the part', (_, change) => {
   load({ template: [RECT, { ...TAG.template[0]!, text: 'HELLO', offsetX: 60 }] });
   const { canvas } = driver;
   const parts = () =>
@@ -496,7 +496,7 @@ test.each<[string, (canvas: CanvasDriver['canvas']) => unknown]>([
   expect(driver.records()).toEqual(end);
 });
 
-test('a part that is set up is told to the host as its component', () => {
+test('a change of a part is reported to the host as a change of its component', () => {
   const component = load({ template: [RECT] });
   const { canvas } = driver;
   let heard: unknown;
@@ -505,7 +505,7 @@ test('a part that is set up is told to the host as its component', () => {
   expect(heard).toMatchObject([{ id: 'component', type: 'COMPONENT' }]);
 });
 
-test('a component may make its parts anew while many displays are set up', () => {
+test('a component may make its parts again while many displays are changed', () => {
   const component = load({ props: { width: { value: 30 } }, template: [{ ...RECT, width: '{{width}}' }] });
   driver.canvas.updateMultiDisplayConfig([
     { id: 'component', config: { props: { width: { value: 5 } } } },

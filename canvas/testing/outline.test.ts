@@ -81,7 +81,7 @@ it('takes the distance that was set last, though it is confirmed and closed befo
   driver.destroy();
 });
 
-it('leaves the next preview as it is when it was confirmed before that, and comes late', async () => {
+it('does not change the next preview when it was confirmed before that and arrives late', async () => {
   const driver = new CanvasDriver().load(squares);
   const { canvas } = driver;
   const late = canvas.generateOutline({ query: 'all', offset: 5 });
@@ -103,7 +103,7 @@ it('is made of all shapes, though some are deleted meanwhile', async () => {
   canvas.destroy();
 });
 
-it('computes once what is asked for again meanwhile', async () => {
+it('is computed once when it is asked for twice at the same time', async () => {
   const { canvas } = new CanvasDriver().load(squares);
   const ask = () => canvas.generateOutline({ query: 'all', offset: 2, toSaveResult: true });
   const [first, second] = await Promise.all([ask(), ask()]);
@@ -111,7 +111,7 @@ it('computes once what is asked for again meanwhile', async () => {
   canvas.destroy();
 });
 
-it('hands the outline worker what it can put together again', () => {
+it('sends the outline worker the data of the shapes with their place and turn', () => {
   const driver = new CanvasDriver().load([{ ...squares[1]!, angle: 90, scale: { x: 2, y: 1 } }]);
   const displays = driver.canvas.getViewportDisplayObjects();
   const { vectorDisplays } = driver.canvas.getOutlineVectorData(displays, 0);

@@ -94,7 +94,7 @@ describe('a text', () => {
     ['a font size keeps the stretch', { style: { fontSize: 36 } }, 36, 1],
     ['no size at all is still one', { style: { fontSize: 0 } }, 0, 0],
     ['what is no number changes nothing', { style: { fontSize: NaN, letterSpacing: NaN } }, 72, 2],
-    ['nor does an empty field', { style: { fontSize: '', letterSpacing: null } }, 72, 2],
+    ['an empty field changes nothing', { style: { fontSize: '', letterSpacing: null } }, 72, 2],
   ])('%s', (_name, patch, fontSize, scaleX) => {
     const text = show({ text: 'A', scale: { x: 2, y: 1 } });
     text.parseJSON(patch);
@@ -169,7 +169,7 @@ describe('a welded text', () => {
     expect(text.computedSVG[0]!.getLocalBounds().width).toBeCloseTo(text.getLocalBounds().width, 1);
   });
 
-  it('is ready for everyone who waits for it', async () => {
+  it('is ready for all that wait for it', async () => {
     const { bool } = BoolComputeService.prototype;
     const union = vi.spyOn(BoolComputeService.prototype, 'bool').mockImplementation((operation) => {
       const task = bool(operation);
@@ -197,7 +197,7 @@ describe('a welded text', () => {
     union.mockRestore();
   });
 
-  it('of bare lines joins them without a union', () => {
+  it('of single-line letters joins them without a union', () => {
     const text = show({ text: 'AA', style: { fontFamily: 'Stroke' } });
     expect(text.missingSigns).toEqual([]);
     text._weldMode = 'sync';
@@ -217,7 +217,7 @@ describe('a font', () => {
     driver.destroy();
   });
 
-  it('that lacks all letters of a text costs only its look: by a job, undo, an edit and copying it stays', async () => {
+  it('that lacks all letters of a text hides it, but the text survives a job, undo, an edit and copying', async () => {
     await fonts.load('中', 'Stroke');
     const driver = new CanvasDriver().load([{ type: 'TEXT', id: 'text', text: '中', style }]);
     const { canvas } = driver;
@@ -255,7 +255,7 @@ describe('a font', () => {
     driver.destroy();
   });
 
-  it('that loads late, or not at first, is waited for by a job, which fails when it is nowhere', async () => {
+  it('that loads late is waited for by a job, and a font that can’t be found fails the job', async () => {
     const { canvas } = new CanvasDriver().load([]);
     const text = (fontFamily: string, x: number) =>
       canvas.addDisplayToContainerByJSON([
@@ -273,7 +273,7 @@ describe('a font', () => {
     canvas.destroy();
   });
 
-  it('that never comes holds no job up for ever', async () => {
+  it('that never loads does not delay a job forever', async () => {
     const own = createTestFonts();
     const uninstall = own.install();
     const { canvas } = new CanvasDriver().load([{ type: 'TEXT', text: 'A', style: { fontFamily: 'Late' } }]);
@@ -286,7 +286,7 @@ describe('a font', () => {
     uninstall();
   });
 
-  it('that loads late is not mistaken for the one before it: copies wait for it too, and undo finds their place', async () => {
+  it('that loads late replaces the last one in copies, too, and undo restores the text’s place', async () => {
     const own = createTestFonts();
     const uninstall = own.install();
     await own.load('A');
@@ -309,7 +309,7 @@ describe('a font', () => {
     uninstall();
   });
 
-  it('that cannot be had leaves its text to be seen as before: opened, and behind a deletion taken back', async () => {
+  it('that can’t be loaded leaves the text as it looked, also after opening it and after an undone deletion', async () => {
     const own = createTestFonts();
     const uninstall = own.install();
     await own.load('AB');

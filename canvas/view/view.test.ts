@@ -23,7 +23,7 @@ test.each<[ViewportAlignMode, number, number, number]>([
   expect(viewport.y).toBeCloseTo(y, 1);
 });
 
-test('the central axis stays on its place of the world, and reports once after each drag', () => {
+test('the central axis keeps its place in the work area, and is reported once after each drag', () => {
   const { canvas } = driver;
   const reported: number[] = [];
   canvas.on('UPDATE_CENTRAL_AXIS', (x) => reported.push(x));
@@ -51,7 +51,7 @@ test('the central axis stays on its place of the world, and reports once after e
   expect(canvas.centralAxisPosition).toBe(0);
 });
 
-test('the tool for texts begins one text where the tap ends', () => {
+test('a tap with the text tool begins one text, at the place of the tap', () => {
   const { modeManager } = driver.canvas;
   const begun: unknown[] = [];
   modeManager.updateSubEditMode = (name, options) => {

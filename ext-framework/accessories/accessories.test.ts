@@ -98,15 +98,18 @@ test.each([
   ['lan', 2, { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }, 2, undefined],
   // Through the cloud, the gear that the purifier reports counts then.
   ['cloud', 1, true, 1, 'A2'],
-] as const)('a gear command over %s that times out %i times', async (link, times, outcome, sent, shown) => {
-  const { accessories, commands, record } = createMachine({ link });
-  for (let i = 0; i < times; i++) {
-    commands.setPurifierGear.mockRejectedValueOnce(new Error('wsRequest timeout: 5000'));
-  }
-  expect(await settled(accessories.setPurifierGear(1))).toEqual(outcome);
-  expect(commands.setPurifierGear).toHaveBeenCalledTimes(sent);
-  expect(record()?.purifierGear).toBe(shown);
-});
+] as const)(
+  'a gear command that times out is repeated once over the LAN, but not through the cloud: %s, %i times',
+  async (link, times, outcome, sent, shown) => {
+    const { accessories, commands, record } = createMachine({ link });
+    for (let i = 0; i < times; i++) {
+      commands.setPurifierGear.mockRejectedValueOnce(new Error('wsRequest timeout: 5000'));
+    }
+    expect(await settled(accessories.setPurifierGear(1))).toEqual(outcome);
+    expect(commands.setPurifierGear).toHaveBeenCalledTimes(sent);
+    expect(record()?.purifierGear).toBe(shown);
+  },
+);
 
 test('a gear that is looked up late does not replace the one that was chosen since', async () => {
   const { accessories, commands, record } = createMachine({ link: 'cloud' });
@@ -128,7 +131,7 @@ test.each([
   ['an unanswered', '', 'A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],
   ['a refused', 'ERROR', 'A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],
 ])(
-  'whether %s gear command ("%s") has done anything is told by the gear: %s',
+  'after %s gear command ("%s"), the reported gear %s tells whether it has worked',
   async (_, answer, gear, outcome) => {
     const { accessories, commands } = createMachine();
     commands.setPurifierGear.mockResolvedValue(answer);
@@ -149,7 +152,7 @@ test('known accessories stay listed as not linked while the dongle is gone', asy
   expect(await accessories.getConnectedList()).toEqual([{ ...purifier, connectedStatus: 'default' }]);
 });
 
-test('one scan serves for its whole time', async () => {
+test('one Bluetooth scan serves all searches until its time is over', async () => {
   const { accessories, commands, apis } = createMachine();
   await settled(accessories.searchAccessory());
   vi.advanceTimersByTime(10_000);

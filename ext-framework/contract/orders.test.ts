@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 const owners =
   /^(ext-framework\/processing\/(delivery|process-manager)|exts\/[^/]+\/process)\/|^exts\/FennowMax\/job\/fennow-job\.ts$/;
 
-test('only the owner of a job withdraws its orders: whoever stops a machine need not think of it', async () => {
+test('only the code that owns a job withdraws its orders: no other code that stops a machine has to', async () => {
   const root = new URL('../../', import.meta.url);
   const found: string[] = [];
   for (const folder of ['common', 'ext-framework', 'exts', 'main']) {

@@ -81,7 +81,7 @@ it('an upload resets the record of its task, but not its age', async () => {
   });
 });
 
-it('the finished jobs of a machine go when it gets its next one', async () => {
+it('the finished jobs of a machine are deleted when it gets its next one', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put(record('T1', { stage: 'FINISH_PROCESS' }));
   await store.put(record('T2'));
@@ -111,7 +111,7 @@ it('the newest job stays the newest when the clock is set back', async () => {
   expect(young!.createdAt).toBeGreaterThan(old!.createdAt);
 });
 
-it('finds its records again when the phone has ended the connection and not told it', async () => {
+it('finds its records again when the phone has closed the database without telling', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put(record('T1'));
   (await store.openDB()).close();
@@ -148,7 +148,7 @@ it('a job stays known when the phone loses its database while the app sleeps', a
   expect([await store.getAll(), await store.get('T1')]).toEqual([[record('T1')], record('T1')]);
 });
 
-it('rows of other versions can be counted with', async () => {
+it('records of other versions get usable numbers', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put({ taskId: 'T1', createdAt: 'yesterday' } as never);
   const { createdAt: _, ...job } = record('T2');

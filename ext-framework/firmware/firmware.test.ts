@@ -210,7 +210,7 @@ describe('the check', () => {
   test.each([
     { ids: [DONGLE, MAIN], chosen: [MAIN] },
     { ids: [DONGLE, PURIFIER], chosen: [DONGLE, PURIFIER] },
-  ])('of which nobody has chosen from $ids installs $chosen', ({ ids, chosen }) => {
+  ])('selects $chosen by itself when the user has selected none of $ids', ({ ids, chosen }) => {
     const offers = ids.map((id) => ({ id, version: id, checked: false, fileSize: 5 }));
     const result = { files: offers, changeLog: offers, totalSize: 0 } as unknown as FirmwareCheckResult;
     const { versionMap, totalSize } = withSomethingChecked(result, MAIN);
@@ -219,7 +219,7 @@ describe('the check', () => {
 });
 
 describe('an update', () => {
-  test('waits for the head to come to rest, and none moves any more', async () => {
+  test('waits until the head rests, and then no head can be moved any more', async () => {
     offered = [mainPackage()];
     const { ext, firmware, machine } = createMachine({ versions: ['40.52.021.00.ht0'] });
     const moved = ext.runs.move(() => sleep(5000));
@@ -277,7 +277,7 @@ describe('an update', () => {
       packages: [packageOf('kws-other-firmware', '40.52.21.0', '/main')],
     },
     { fault: 'nothing to install', content: contents['/main']!, packages: [] },
-  ])('never burns $fault', async ({ content, packages }) => {
+  ])('never installs $fault', async ({ content, packages }) => {
     offered = packages;
     files['/main'] = content;
     const made = createMachine();
@@ -304,7 +304,7 @@ describe('an update', () => {
     expect(made.firmware.lock.isHeld).toBe(false);
   });
 
-  test('of which nobody tells what is newer has not failed at its download', async () => {
+  test('fails as an update, not as a download, when nobody tells what the new version is', async () => {
     const made = createMachine();
     vi.spyOn(made.firmware, 'checkHasUpdate').mockRejectedValue(new Error('no answer'));
     expect(await install(made)).toMatchObject({ step: 'failed', error: 'update' });
@@ -328,14 +328,17 @@ describe('an update', () => {
   test.each([
     { order: 'answered', burn: async () => ({}), end: ['failed', 80_000] },
     { order: 'unanswered', burn: () => Promise.reject(new Error('timeout')), end: ['success', 30_000] },
-  ])('to a machine that tells its new version late, the order $order: $end', async ({ burn, end }) => {
-    offered = [mainPackage()];
-    const versions = ['40.52.020.00.ht0', '40.52.020.00.ht0', '40.52.021.00.ht0'];
-    const made = createMachine({ versions, apis: { updateFirmwareBurn: burn } });
-    const before = Date.now();
-    const { step } = await install(made);
-    expect([step, Date.now() - before]).toEqual(end);
-  });
+  ])(
+    'to a machine that reports its new version late, the order $order, ends as $end',
+    async ({ burn, end }) => {
+      offered = [mainPackage()];
+      const versions = ['40.52.020.00.ht0', '40.52.020.00.ht0', '40.52.021.00.ht0'];
+      const made = createMachine({ versions, apis: { updateFirmwareBurn: burn } });
+      const before = Date.now();
+      const { step } = await install(made);
+      expect([step, Date.now() - before]).toEqual(end);
+    },
+  );
 
   test('does not fail while the machine still installs, which takes no other order', async () => {
     offered = [mainPackage()];
@@ -351,7 +354,7 @@ describe('an update', () => {
 
   const [OLD, NEW] = ['40.52.020.00.ht0', '40.52.021.00.ht0'];
 
-  test('is not offered again to a machine that has not told anything since', async () => {
+  test('is not offered again to a machine that has reported nothing since', async () => {
     offered = [mainPackage()];
     const made = createMachine({ versions: [NEW!] });
     await install(made);
@@ -389,7 +392,7 @@ describe('an update', () => {
     expect(await install(made)).toMatchObject({ step: end });
   });
 
-  test('does not fail as its time ends in the restart of the machine', async () => {
+  test('does not fail when its time runs out during the restart of the machine', async () => {
     offered = [mainPackage()];
     const updateFirmwareBurn = async () => made.ext.updateDeviceInfo({ currentStatus: 'UPGRADE' });
     const made: ReturnType<typeof createMachine> = createMachine({
@@ -415,7 +418,7 @@ describe('an update', () => {
     // The same version is installed again, and that may have failed.
     { listed: [NEW, NEW], renewsBoards: false, end: ['failed', 575] },
   ])(
-    'whose machine lets the phone in no more: $end when the cloud tells $listed, with boards: $renewsBoards',
+    'whose machine no longer lets the phone in ends as $end when the cloud lists $listed, with boards: $renewsBoards',
     async ({ listed: [before, after], renewsBoards, end }) => {
       offered = [mainPackage()];
       const made = createMachine();
@@ -442,7 +445,7 @@ describe('an update', () => {
     expect(made.firmware.run.status.step).toBe('success');
   });
 
-  test('that another phone has been faster with ends well, too', async () => {
+  test('that another phone has installed first ends well, too', async () => {
     offered = [mainPackage()];
     const updateFirmware = async () => Promise.reject({ code: 503 });
     // The machine restarts, and then runs what the other phone has sent.
@@ -452,7 +455,7 @@ describe('an update', () => {
     expect(made.machine.updateFirmwareBurn).not.toHaveBeenCalled();
   });
 
-  test('is not ended by the version of another machine that answers in its place', async () => {
+  test('does not end by the version of another machine that answers instead', async () => {
     offered = [mainPackage()];
     const made = createMachine();
     made.firmwareOf.mockResolvedValue({ version: '40.52.021.00.ht0', snCode: 'OTHER' } as never);
@@ -473,7 +476,7 @@ describe('an update', () => {
       step: 'success',
       within: 110_000,
     },
-  ] as const)('whose machine goes $fault during the upload: $step', async ({ reports, step, within }) => {
+  ] as const)('whose machine is lost $fault during the upload: $step', async ({ reports, step, within }) => {
     offered = [mainPackage()];
     const updateFirmware = ({ signal }: DeviceRequest) =>
       new Promise((_, reject) => {
@@ -564,7 +567,7 @@ describe('an update', () => {
     expect(await install(createMachine())).toMatchObject({ step: 'success' });
   });
 
-  test('whose download stands still ends, and so does one that loses the machine', async () => {
+  test('ends when its download stands still or its machine is lost', async () => {
     offered = [mainPackage()];
     const { fetch } = globalThis;
     vi.stubGlobal('fetch', (address: string, init: RequestInit) => {
@@ -587,7 +590,7 @@ describe('an update', () => {
     expect(made.firmware.run.status).toMatchObject({ step: 'failed', error: 'download' });
   });
 
-  test('and that of an accessory never run against each other', async () => {
+  test('never runs at the same time as the update of an accessory', async () => {
     offered = [mainPackage()];
     const made = createMachine();
     const refusal = expect.objectContaining({ code: 'COMMON_FIRMWARE_UPGRADING' });
@@ -618,7 +621,7 @@ describe('an update', () => {
     expect(questions).toBe(3);
   });
 
-  test('of accessories alone needs no new version of the machine, but somebody who brings them', async () => {
+  test('of accessories alone needs no new version of the machine, but fails when nothing can install them', async () => {
     offered = [packageOf('kws-dongle-firmware', '40.210.4.28', '/dongle', 1)];
     const upload = vi.fn(async (_file: FirmwareFile) => true);
     const hooks = { upload, buildCheckPackages: () => [] };

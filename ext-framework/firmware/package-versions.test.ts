@@ -20,7 +20,7 @@ it('asks for the package of an unknown version only when told to', () => {
   expect(buildCheckPackages('', 'a', true)).toEqual([{ contentId: 'a', contentVersion: '0.0.0.0' }]);
 });
 
-it.each(['40.102.2.0', '40.102.002.00.ht0'])('a text without a number does not pass for %s', (target) => {
+it.each(['40.102.2.0', '40.102.002.00.ht0'])('a text without a number does not count as %s', (target) => {
   expect(['40.102.002.00.ht0', 'unknown'].map((told) => isInstalled(told, target))).toEqual([true, false]);
 });
 

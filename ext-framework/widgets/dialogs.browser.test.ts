@@ -164,7 +164,7 @@ test('a double tap on the alarm of one machine does not put away that of another
   await isGone('.device-error-modal');
 });
 
-test('an alarm that has a hand reach in says so when the machine begins to work behind it', async () => {
+test('an alarm that asks the user to reach in warns him as soon as the machine works', async () => {
   const { errors, deviceInfo } = deviceWithErrors();
   errors.insertDeviceError({ code: 'A', title: 'Module', content: 'Take it out.' });
   const warning = () => texts('.device-error-modal strong');
@@ -207,7 +207,7 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
   }
 });
 
-test('who is to look for a flame hears that the machine works on', async () => {
+test('a user who is asked to look for a flame is warned that the machine still works', async () => {
   const taps = holdTapClock();
   const { errors, deviceInfo } = deviceWithErrors();
   deviceInfo.currentStatus = 'START_PROCESS';
@@ -222,7 +222,7 @@ test('who is to look for a flame hears that the machine works on', async () => {
   await isGone('.device-error-modal');
 });
 
-test('no tap for another alarm puts away a flame, which may be told again and again', async () => {
+test('a tap that was meant for another alarm does not close the alarm of a flame, which may be repeated', async () => {
   const taps = holdTapClock();
   const { errors } = deviceWithErrors();
   const flame = { code: 'fire', type: 'fire', title: 'Flame', important: true, fireLevel: 2 };
@@ -240,7 +240,7 @@ test('no tap for another alarm puts away a flame, which may be told again and ag
   await isGone('.device-error-modal');
 });
 
-test('the lesser alarm of another machine does not hide a flame, nor what is asked about it', async () => {
+test('a lesser alarm of another machine hides neither a flame alarm nor the question about the flame', async () => {
   const taps = holdTapClock();
   const [{ errors: burning }, { errors: other }] = [deviceWithErrors(), deviceWithErrors()];
   const topmost = () => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('.ovd-popup');

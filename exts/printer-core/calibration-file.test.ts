@@ -3,7 +3,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import { writePrinterCalibration } from './calibration-file';
 
-test('a job that takes the kept calibration itself leaves it there when the printer does not answer', async () => {
+test('a kept calibration that a job uses in place is not deleted when the printer does not answer', async () => {
   const files = new Map<string, unknown>([['/kept.json', { version: 2 }]]);
   const fileHelper = {
     exists: async (path: string) => files.has(path),

@@ -11,7 +11,7 @@ it.each([
   ['', 0.75],
   [null, 0.75],
   ['much', 0.75],
-])('an ink volume that is told as %j is %d', (ink, expected) => {
+])('an ink volume that is reported as %j is %d', (ink, expected) => {
   expect(withTold({ ink: 0.75, profile: 'default' }, { ink, profile: '' })).toEqual({
     ink: expected,
     profile: '',

@@ -10,7 +10,7 @@ test.each([
   ['in time', 900, 0, true],
   ['too late', 1100, 0, false],
   ['while the phone sleeps', 0, 60, true],
-])('what comes %s counts, or not', async (_, ms, sleepSeconds, counts) => {
+])('an awaited change that comes %s counts, or not', async (_, ms, sleepSeconds, counts) => {
   let isSo = false;
   const outcome = waitUntil(() => isSo, 1000);
   if (sleepSeconds) sleepPhone(sleepSeconds);

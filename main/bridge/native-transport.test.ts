@@ -28,7 +28,7 @@ it('talks to the Android bridge, and to the message handler of iOS', async () =>
   expect(android).toHaveBeenCalledWith(text.replace(String(id), String(id + 1)));
 });
 
-it('keeps the answers to the calls of the last page from one that was loaded anew', () => {
+it('a page that was loaded again does not get the answers to the last page’s calls', () => {
   const ask = () => {
     const page = {} as Window;
     Object.assign(page, { parent: page });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { watchLateTaps } from './late-taps';
 import { holdTapClock } from './tap-clock-for-test';
 
-test('what a button has come to say while the page was covered is unread when the user is back', async () => {
+test('a new text on a button counts as unread when it has changed while the page was covered', async () => {
   const page = Object.assign(new EventTarget(), { hidden: true });
   vi.stubGlobal('document', page);
   const { read } = holdTapClock();

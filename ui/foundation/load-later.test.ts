@@ -3,7 +3,7 @@ import { type Component, h } from 'vue';
 import { renderToString } from 'vue/server-renderer';
 import { loadLater, loadRest } from './load-later';
 
-test('what could not be loaded ahead is loaded when it is needed, if not at once', async () => {
+test('a component that could not be loaded in advance is loaded when it is needed, with a second try', async () => {
   vi.useFakeTimers();
   const missing = new Error('the file can’t be had now');
   const load = vi.fn(async (): Promise<Component> => () => h('p', 'Flames!'));

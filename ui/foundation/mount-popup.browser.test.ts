@@ -25,7 +25,7 @@ test('a popup hides first and leaves the page afterwards', async () => {
   await vi.waitFor(() => expect(texts()).toEqual([]));
 });
 
-test('in a container of its own a popup replaces the former one, which takes nothing with it', async () => {
+test('in a container of its own a popup replaces the last one, whose late end does not remove the new one', async () => {
   const containerId = 'guide';
   open('a', { containerId, removeAfter: 30 });
   document.querySelector('button')!.click();
@@ -36,7 +36,7 @@ test('in a container of its own a popup replaces the former one, which takes not
   expect(texts()).toEqual([]);
 });
 
-test('a popup that ends with "close" is gone when its caller hears of it', () => {
+test('a popup that ends with "close" is removed before its caller is told', () => {
   const heard: unknown[] = [];
   open('a', { endsOn: 'close', removeAfter: 0 }, { onClose: () => heard.push(texts()) });
   document.querySelector('button')!.dispatchEvent(new MouseEvent('dblclick'));

@@ -104,7 +104,7 @@ const meanwhile = (button: HTMLButtonElement, change: () => void) =>
 test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
   ['once', 1, () => {}],
   [
-    'not at all where it says something else by then',
+    'not at all where its text has changed meanwhile',
     0,
     (button) =>
       meanwhile(button, () => {
@@ -112,7 +112,7 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
       }),
   ],
   [
-    'not at all where it is disabled by then',
+    'not at all where it was disabled meanwhile',
     0,
     (button) =>
       meanwhile(button, () => {
@@ -125,7 +125,7 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
     (button) => button.addEventListener('touchstart', (event) => event.preventDefault(), { passive: false }),
   ],
   [
-    'not at all where nobody can have read it before',
+    'not at all where it is too new to have been read',
     0,
     (button) => {
       let holdUnread = (_: MouseEvent) => false;

@@ -59,7 +59,7 @@ test.each<[string, DialogOptions, () => void]>([
   expect(await ended).toBe(expected);
 });
 
-test('a dialog that nobody has to answer any more goes', async () => {
+test('a dialog whose question is no longer needed closes', async () => {
   const over = new AbortController();
   const ended = outcome(showDialog({ title: 'Stop?', signal: over.signal }));
   over.abort();
@@ -71,16 +71,19 @@ test.each<[string, DialogOptions, string]>([
   ['cancel', { className: 'ovd-cancel-acts' }, 'no: close'],
   ['cancel', {}, 'no: cancel'],
   ['confirm', { className: 'ovd-at-once' }, 'yes: confirm'],
-])('a finger answers "%s" to %o before it can have been read: %s', async (action, options, expected) => {
-  holdTapClock();
-  const over = new AbortController();
-  const asked = { title: 'Stop?', showCancelButton: true, signal: over.signal, ...options };
-  const ended = outcome(showDialog(asked));
-  await vi.waitUntil(() => dialog() !== null);
-  touch(button(action));
-  over.abort();
-  expect(await ended).toBe(expected);
-});
+])(
+  'a tap on "%s" of a dialog with %o that is too new to have been read gives: %s',
+  async (action, options, expected) => {
+    holdTapClock();
+    const over = new AbortController();
+    const asked = { title: 'Stop?', showCancelButton: true, signal: over.signal, ...options };
+    const ended = outcome(showDialog(asked));
+    await vi.waitUntil(() => dialog() !== null);
+    touch(button(action));
+    over.abort();
+    expect(await ended).toBe(expected);
+  },
+);
 
 test('the second tap of two on what opens a popup does not close it, a later one does', async () => {
   const clock = holdTapClock();
@@ -95,7 +98,7 @@ test('the second tap of two on what opens a popup does not close it, a later one
   expect(onShow).toHaveBeenCalledExactlyOnceWith(false);
 });
 
-test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {
+test('a dialog ignores Enter and Escape in a field, and for a button that is missing or disabled', async () => {
   const onEnd = vi.fn();
   const ended = outcome(
     showDialog({
@@ -159,27 +162,24 @@ test('Escape closes an open menu first, then the popup around it', async () => {
   popup.unmount();
 });
 
-test.each([false, true])(
-  'a popup closes once, and what stands open in it with it',
-  async (destroyOnClose) => {
-    const show = ref(true);
-    const closed = vi.fn();
-    const popup = mountForTest({
-      render: () =>
-        h(Popup, { show: show.value, destroyOnClose, onClosed: closed }, () =>
-          h(Popover, null, { reference: () => h('button', { id: 'more' }), default: () => 'Europe' }),
-        ),
-    });
-    popup.find('#more')!.click();
-    const box = await vi.waitUntil(() => document.querySelector<HTMLElement>('.ovd-popover'));
-    await vi.waitFor(() => expect(box.checkVisibility()).toBe(true));
-    show.value = false;
-    await vi.waitFor(() => expect([closed.mock.calls.length, box.checkVisibility()]).toEqual([1, false]));
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    expect(closed).toHaveBeenCalledOnce();
-    popup.unmount();
-  },
-);
+test.each([false, true])('a popup closes once, together with what is open in it', async (destroyOnClose) => {
+  const show = ref(true);
+  const closed = vi.fn();
+  const popup = mountForTest({
+    render: () =>
+      h(Popup, { show: show.value, destroyOnClose, onClosed: closed }, () =>
+        h(Popover, null, { reference: () => h('button', { id: 'more' }), default: () => 'Europe' }),
+      ),
+  });
+  popup.find('#more')!.click();
+  const box = await vi.waitUntil(() => document.querySelector<HTMLElement>('.ovd-popover'));
+  await vi.waitFor(() => expect(box.checkVisibility()).toBe(true));
+  show.value = false;
+  await vi.waitFor(() => expect([closed.mock.calls.length, box.checkVisibility()]).toEqual([1, false]));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(closed).toHaveBeenCalledOnce();
+  popup.unmount();
+});
 
 test('a popup that is closing takes no taps, and lets none through to the page', async () => {
   const show = ref(true);
@@ -206,7 +206,7 @@ test('Escape closes the upper of two popups only', () => {
   popup.unmount();
 });
 
-test('the keyboard in a popup leaves what it types into free', () => {
+test('the keyboard in a popup does not cover the field it types into', () => {
   const popup = mountForTest(Popup, { show: true, position: 'bottom' }, () => [
     h('input'),
     h(NumberKeyboard, { show: true }),

@@ -72,7 +72,7 @@ test('a picture comes back from its record with its place, its effects and its m
   expect(bitmap.toJSON(world).base64).toBe('');
 });
 
-test('only what one sees is hit', async () => {
+test('only the visible part of a picture is hit', async () => {
   const bitmap = await load({ base64: picture(40, 20) });
   const hits = () => [5, 25, 38].map((x) => bitmap.containsPointExact({ x, y: 2 }));
   expect(hits()).toEqual([false, true, true]);
@@ -101,7 +101,7 @@ test('a large picture is adjusted at once in a small copy, and then exactly', as
   expect(colorAt(bitmap, 1500, 5)).toEqual([240, 40, 40, 255]);
 });
 
-test('a photo that the phone shows and has no canvas for keeps its effects and its size', async () => {
+test('a photo that is too large for the phone’s canvases keeps its effects and its size', async () => {
   const huge = { width: 5000, height: 4000 };
   // The browser reports no error.
   const blank = vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData').mockReturnValue(undefined);
@@ -150,7 +150,7 @@ test('a page that may not open its own files shows all pixels of an adjusted pic
   expect(colorAt(bitmap, 1500, 5)).toEqual([55, 255, 255, 255]);
 });
 
-test('a display is painted as it lies, and is back among its neighbours afterwards', async () => {
+test('a display is painted as it lies, and keeps its place among its neighbours', async () => {
   const renderer = await autoDetectRenderer({ preference: 'webgl' });
   const bitmap = await load({ base64: picture(40, 20), scale: { x: 2, y: 2 }, visible: false });
   const world = new Container({ scale: 7, children: [new Container(), bitmap, new Container()] });
@@ -175,7 +175,7 @@ test('what is half transparent keeps its colour when it is painted', async () =>
   renderer.destroy();
 });
 
-test('a masked picture is painted and copied as far as one sees it', async () => {
+test('of a masked picture only the visible part is painted and copied', async () => {
   const renderer = await autoDetectRenderer({ preference: 'webgl' });
   const mask = { type: 'RECT', offsetX: 25, offsetY: 5, width: 10, height: 10 };
   const bitmap = await load({ base64: picture(40, 20), scale: { x: 4, y: 2 }, mask });
@@ -193,7 +193,7 @@ test('a masked picture is painted and copied as far as one sees it', async () =>
   renderer.destroy();
 });
 
-test('the SVG of a picture shows its effects, and what the mask leaves', async () => {
+test('the SVG of a picture shows its effects and only the part that the mask leaves', async () => {
   const bitmap = await load({ base64: picture(40, 20) });
   const inSvg = () => String(bitmap.getSVGShape().attrs['xlink:href']);
   expect(inSvg()).toBe(bitmap.originBase64);
@@ -239,7 +239,7 @@ test.each([
   ['//192.0.2.1/processing/stop', 'https://192.0.2.1/processing/stop'],
   [`${location.origin}/picture`, undefined],
 ])(
-  'a design that names %s has no machine take it for an order, and shows the picture',
+  'a design with the picture address %s can’t give a machine an order, and still shows the picture',
   async (base64, asked) => {
     const file = await (await fetch(picture(30, 10))).blob();
     const ask = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(file));
@@ -286,7 +286,7 @@ test('a large picture keeps its thin lines, also where the browser mixes only fo
   }
 });
 
-test('where the browser mixes only four pixels, photos get their small copy before they are shown, and those too large to be halved are painted', async () => {
+test('thin lines of a photo survive in a browser that mixes only four pixels when it makes a picture smaller', async () => {
   const { canvas: photo, context } = createCanvas({ width: 4096, height: 16 });
   for (let x = 0; x < photo.width; x += 4) context.fillRect(x, 0, 1, 16);
   const image = await loadImage(photo.toDataURL());
@@ -300,7 +300,7 @@ test('where the browser mixes only four pixels, photos get their small copy befo
   expect(readPixels(painted).data.some((level) => level > 0)).toBe(true);
 });
 
-test('a photo whose file lacks its end is painted where the browser drops it as soon as it is decoded', async () => {
+test('a photo without the end of its file is painted, also where the browser drops it after decoding', async () => {
   const { canvas, context } = createCanvas({ width: 40, height: 40 });
   context.fillRect(0, 0, 40, 40);
   const [head, content] = canvas.toDataURL('image/jpeg').split(',');
@@ -349,7 +349,7 @@ test('a page that was opened in the background, where the browser decodes nothin
   await expect(loadImage('data:image/png;base64,AAAA')).rejects.toThrow('can not be read');
 }, 10_000);
 
-test('half a WebP file, of which the browser shows nothing, is not added: every job would fail by it', async () => {
+test('half a WebP file is refused, as every job with it would fail', async () => {
   const { canvas, context } = createCanvas({ width: 400, height: 300 });
   context.fillStyle = 'white';
   context.fillRect(0, 0, 400, 300);

@@ -22,7 +22,7 @@ function stripes(): string {
   return canvas.toDataURL();
 }
 
-test('the graphics card has whole photos only while they show more than a small copy, what is painted is whole', async () => {
+test('the graphics card holds whole photos only while they are shown large, and painting always uses the whole photo', async () => {
   const renderer = (await autoDetectRenderer({
     preference: 'webgl',
     width: 400,
@@ -53,7 +53,7 @@ test('the graphics card has whole photos only while they show more than a small 
   renderer.destroy();
 });
 
-test('the page itself neither reads nor writes a photo that is added, and gets what it would have made of it', async () => {
+test('an added photo is read and written outside of the page’s thread, with the same result', async () => {
   const size = { width: 1500, height: 1000 };
   const { canvas, context } = createCanvas(size);
   const noise = context.createImageData(size.width, size.height);
@@ -84,7 +84,7 @@ test('the page itself neither reads nor writes a photo that is added, and gets w
   expect(aside.image.data.every((value, at) => value === expected.data[at])).toBe(true);
 });
 
-test('the page writes a photo itself when the browser has ended the other thread without a word', async () => {
+test('the page writes a photo itself when the browser has silently ended the other thread', async () => {
   const { canvas, context } = createCanvas({ width: 1500, height: 1000 });
   context.fillRect(100, 100, 900, 500);
   const ended = vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(() => {});
@@ -104,7 +104,7 @@ test('the page writes a photo itself when the browser has ended the other thread
   expect(toBlob).not.toHaveBeenCalled();
 });
 
-test('a huge print, of which there is no memory for a copy, is written beside the page as on it', async () => {
+test('a huge print, too large to copy in memory, is written outside of the page’s thread with the same result', async () => {
   const { canvas, context } = createCanvas({ width: 4100, height: 4000 });
   context.fillStyle = 'rgb(200 40 10 / 30%)';
   context.fillRect(100, 100, 3000, 2000);

@@ -22,7 +22,7 @@ test('each run of an SVG text stands where the drawing puts it', () => {
   expect([fourth!.x, fifth!.x, fourth!.style.fontSize]).toEqual([40, 50, 36]);
 });
 
-test('links belong to their text, and each word keeps a place of its own', () => {
+test('links in a text are part of it, and each word can have a place of its own', () => {
   document.body.innerHTML = `<svg xmlns="http://www.w3.org/2000/svg"><text y="20">H<a href="#">E</a></text>
     <text y="20" x="10 15 20 90">HE LLO</text></svg>`;
   const texts = [...document.querySelectorAll('text')].flatMap((element) => {
@@ -53,7 +53,7 @@ test.each([
   expect(first!.x).toBeCloseTo(50 - part * (widthOf(first!) + widthOf(second!)));
 });
 
-test('a text whose middle is placed stands lower than one that is placed by its foot', () => {
+test('a text that is placed by its middle stands lower than one that is placed by its baseline', () => {
   document.body.innerHTML = `<svg xmlns="http://www.w3.org/2000/svg"><text x="0" y="20">H</text>
     <text x="0" y="20" dominant-baseline="central">H<tspan>E</tspan></text>
     <text x="0" y="20" alignment-baseline="central">H</text>

@@ -81,7 +81,7 @@ test.each<[number, string[]]>([
   ).toEqual(expected);
 });
 
-test('two fingers: a tap, and what their direction tells', () => {
+test('two fingers tap, move the view or pinch, by the direction in which they move', () => {
   const heard = (steps: Step[]) => play(steps).heard.filter((name) => !name.startsWith('LONG_PRESS'));
   const tapped = twoFingers([]).map(([time, ...rest]): Step => [time > 100 ? time - 800 : time, ...rest]);
   expect(heard(tapped)).toEqual(['TWO_FINGER_TAP-start', 'TWO_FINGER_TAP-end', 'TWO_FINGER_TAP']);

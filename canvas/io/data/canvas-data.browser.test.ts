@@ -59,7 +59,7 @@ test('a picture loses its transparent borders, and its place says where the rest
   expect(files).toEqual([4 * 40 * 20]);
 });
 
-test('no machine makes a photo whose effects failed: they are tried once more, then the job fails', async () => {
+test('a photo whose effects failed is tried once more, and then the job fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const photo = Object.assign(document.createElement('canvas'), { width: 1000, height: 10 });
   photo.getContext('2d')!.fillRect(0, 0, 1000, 10);
@@ -84,7 +84,7 @@ test('no machine makes a photo whose effects failed: they are tried once more, t
   worker.mockRestore();
 });
 
-test('no machine leaves out a photo that cannot be read: the job fails', async () => {
+test('a job with a photo that can’t be read fails', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await addPicture({ base64: 'data:image/png;base64,AAAA', originWidth: 30, originHeight: 10 });
   await expect(canvas.getCanvasData()).rejects.toThrow('could not be read');
@@ -158,7 +158,7 @@ test('an area far beyond a photo gets no more pixels than a picture may have', a
   expect([oWidth, imgData!.length]).toEqual([getMaxImageSize(), 4 * getMaxImageSize()]);
 });
 
-test('what is turned gets no more pixels than the canvas of a phone holds', async () => {
+test('a turned photo gets no more pixels than a canvas of the phone can hold', async () => {
   const photo = await addPicture({ angle: 40 });
   const area = { x: 0, y: 0, width: 1000, height: 1000 };
   const { oWidth = 0, oHeight = 0 } = await canvas.configDisplayBitMap({}, photo, area);
@@ -175,7 +175,7 @@ test('a photo is part of the job while its copies are tried out', async () => {
   expect(photo.renderable).toBe(false);
 });
 
-test('in the print view, too, a photo is cut by the area of its mask, and not by what is painted of it', async () => {
+test('in the print view, too, a photo is cut by the area of its mask, not by the mask’s colours', async () => {
   canvas.updateDisplayConfig({ viewType: 'print' });
   const photo = await addPicture();
   const [shape] = canvas.addDisplayToContainerByJSON([{ type: 'RECT', x: 16, y: 13, width: 5, height: 4 }]);
@@ -274,7 +274,7 @@ test.each([
   ]);
 });
 
-test('what the mask of a photo hides is not burnt because an edit of the mask begins meanwhile', async () => {
+test('a job fails, and burns no hidden part, when an edit of a photo’s mask begins while it is read', async () => {
   await addPicture();
   const mask = { type: 'RECT', offsetX: 10, offsetY: 0, width: 10, height: 20 };
   await addPicture({ id: 'masked', mask });

@@ -101,7 +101,7 @@ test('a drawing of a mirrored shape takes the place of a picture', async () => {
   expect(box(answer!.id[0]!)).toEqual(before);
 });
 
-test('the last of two pictures stays, and one that comes for a removed display does not', async () => {
+test('of two pictures for one place the last stays, and a picture for a removed display is dropped', async () => {
   const put = (width: number, height: number, ...others: DynamicDisplay[]) => {
     const sourceData = { imgSize: { width, height }, base64: picture(width, height) };
     return canvas.updateDynamicDisplay([{ id: 'one', type: 'BITMAP', sourceData }, ...others]);
@@ -120,7 +120,7 @@ test('the last of two pictures stays, and one that comes for a removed display d
   expect(idsLeft()).toEqual(['other']);
 });
 
-test('a drawing of several shapes goes as a whole when the next one comes, which lies as high', async () => {
+test('a drawing of several shapes is replaced as a whole by the next one, at the same height', async () => {
   const originAttr = canvas.getBatchDisplayAttr('one');
   const draw = (shapes: number) => {
     const shape = (at: number) => `<rect x="${at * 10}" width="8" height="20" fill="#f0${at}"/>`;
@@ -137,7 +137,7 @@ test('a drawing of several shapes goes as a whole when the next one comes, which
   expect(left.map(({ id }) => id)).toEqual(['one', 'other']);
 });
 
-test('an undo brings back the shape whose place a picture has filled', async () => {
+test('an undo brings back the shape that a picture has replaced', async () => {
   const shape = { id: 'shape', type: 'PATH', x: 20, y: 80, dPath: 'M0 0H40V20H0Z', zOrder: 3 };
   canvas.addDisplayToContainerByJSON([shape]);
   canvas.updateInitLog();
@@ -152,7 +152,7 @@ test('an undo brings back the shape whose place a picture has filled', async () 
   expect(typeAfter(() => canvas.redo())).toEqual(['BITMAP']);
 });
 
-test('of several pictures the host hears of those that came, also when another one can not be read', async () => {
+test('the host is told of the replaced pictures, also when another one can’t be read', async () => {
   const heard: string[] = [];
   canvas.on('DISPLAYS_REMOVED', ([record]) => heard.push(`${record!.id} removed`));
   canvas.on('NEW_DISPLAYS_ADDED', ([record]) => heard.push(`${record!.id} added`));

@@ -135,16 +135,19 @@ test('a phone without memory for the white ink prints nothing, and not the colou
 test.each([
   ['changed', () => canvas.getViewportDisplayObjects(['blue'])[0]!.parseJSON({ x: 80 })],
   ['edited', () => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'blue' })],
-])('no print is made half of the old design, and half of one that is %s meanwhile', async (_, change) => {
-  const binaryImg = {
-    enabled: true,
-    get bitmapAreaType() {
-      change();
-      return 'bounds';
-    },
-  };
-  await expect(print({ binaryImg })).rejects.toThrow('changed while it was read');
-});
+])(
+  'a print fails when the design is %s while it is read, and mixes no old and new parts',
+  async (_, change) => {
+    const binaryImg = {
+      enabled: true,
+      get bitmapAreaType() {
+        change();
+        return 'bounds';
+      },
+    };
+    await expect(print({ binaryImg })).rejects.toThrow('changed while it was read');
+  },
+);
 
 test.each([
   [
@@ -236,7 +239,7 @@ test('a photo that the phone has no canvas for brings its own white ink, too', a
   ).toEqual(['white', 'black']);
 });
 
-test('no white ink lies where a picture with ink of its own is cut away', async () => {
+test('white ink from a picture’s own channel is not printed where the picture is cut away', async () => {
   const base64 = imageToDataURL(createCanvas({ width: 20, height: 10 }).canvas);
   const extraChannels = [{ name: 'W1', data: URL.createObjectURL(new Blob([new Uint8Array(200)])) }];
   const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 10, height: 10 };
@@ -379,7 +382,7 @@ test('a stroke has a corner where its path ends in its beginning, as letters do'
   }
 });
 
-test('a stroke has no hole around a dot that is smaller than the stroke is wide, as that of a letter', async () => {
+test('a stroke has no hole around a small dot, such as that of a letter', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });
   const stroke = { visible: true, width: 10, color: 0xff0000, alignment: 1 };
@@ -408,7 +411,7 @@ test('a faint stroke that crosses itself is as faint there in print as on the ca
   expect(crossing).toBe(alone);
 });
 
-test('a stroke outside leaves a dense shape as it is, however near its arms lie to each other', async () => {
+test('an outside stroke does not cover the gaps of a dense shape', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });
   const stroke = { visible: true, width: 10, color: 0xff0000, alignment: 1 };
@@ -420,7 +423,7 @@ test('a stroke outside leaves a dense shape as it is, however near its arms lie 
   }
 });
 
-test('the outline around a letter hides nothing of the one before, on the canvas as in print', async () => {
+test('the outline of a letter does not cover the letter before it, on the canvas and in print', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });
   const bbox = { minX: 0, minY: 0, maxX: 10, maxY: 10 };
@@ -444,7 +447,7 @@ test('the outline around a letter hides nothing of the one before, on the canvas
   }
 });
 
-test('a photo that goes while it is waited for is not left out of the print unnoticed', async () => {
+test('a print fails when a photo is removed while it is waited for', async () => {
   const photo = Object.assign(document.createElement('canvas'), { width: 200, height: 100 });
   canvas.addDisplayToContainerByJSON([
     { type: 'BITMAP', id: 'photo', base64: photo.toDataURL(), x: 0, y: 0 },
@@ -497,7 +500,7 @@ function plainPhoto(color: string, width: number, height: number): string {
   return photo.toDataURL();
 }
 
-test('a large photo is printed and burnt in dots that one can see', async () => {
+test('a large photo made of dots is printed and burnt with visible dots', async () => {
   canvas.removeElements('all');
   const base64 = plainPhoto('#808080', 2400, 300);
   const record = { type: 'BITMAP', base64, x: 0, y: 0, width: 160, height: 20 };

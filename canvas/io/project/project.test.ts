@@ -64,7 +64,7 @@ test('a saved project stays as it is while its canvas changes, and comes back wh
   expect(loaded.getMultiDisplayJSON(['rect'])[0]).toMatchObject({ x: 10, stroke: { width: 1 } });
 });
 
-test('a project that is added to a design leaves its layers, groups and processes as they are, and goes by undo', () => {
+test('adding a project to a design keeps the design’s layers, groups and processes, and can be undone', () => {
   const { canvas } = open(DESIGN);
   canvas.selectAll();
   canvas.createGroup();
@@ -83,7 +83,7 @@ test('a project that is added to a design leaves its layers, groups and processe
   expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['path', 'star', 'rect']);
 });
 
-test('what is added shares no id with what is there, down to the parts of components, and keeps its own otherwise', async () => {
+test('an added project gets new ids only where they are taken, down to the parts of components', async () => {
   const template = DESIGN.slice(0, 2);
   const { canvas } = open([...DESIGN, { id: 'plate', type: 'COMPONENT', x: 20, y: 90, zOrder: 4, template }]);
   const project = canvas.exportCanvasProjectJSON();
@@ -99,7 +99,7 @@ test('what is added shares no id with what is there, down to the parts of compon
   expect([made.length, new Set(made.map(({ id }) => id)).size]).toEqual([14, 14]);
 });
 
-test('what was being drawn when a project was added outlasts its undo', () => {
+test('a path that was being drawn when a project was added stays when that is undone', () => {
   const driver = open(DESIGN);
   const { canvas } = driver;
   const copy = canvas.exportCanvasProjectJSON();
@@ -423,7 +423,7 @@ const EDITS: [string, (canvas: CanvasDriver['canvas']) => void][] = [
   ['nodes', (canvas) => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' })],
 ];
 
-test('a layer that is cleared in an edit stays empty after it', () => {
+test('a layer that is cleared during an edit is still empty after it', () => {
   const { canvas } = open(DESIGN);
   EDITS[0]![1](canvas);
   canvas.viewport.clearLayer();

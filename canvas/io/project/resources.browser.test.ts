@@ -100,7 +100,7 @@ test('displays are replaced in one step', async () => {
   expect(ids()).toHaveLength(4);
 });
 
-test('what was still loading when another project was opened does not come into that one', async () => {
+test('a picture or drawing that was still loading when another project was opened is not added to that', async () => {
   const layers = canvas.viewport.children.length;
   const loading = [
     canvas.loadResToViewport('bitmap', { source: picture() }),

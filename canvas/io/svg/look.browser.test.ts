@@ -16,7 +16,8 @@ const files = import.meta.glob<string>(
 
 const SMALL = 0.02;
 
-test('there are drawings to compare', () => expect(Object.keys(files).length).toBeGreaterThanOrEqual(18));
+test('there are at least 18 drawings to compare', () =>
+  expect(Object.keys(files).length).toBeGreaterThanOrEqual(18));
 
 test.each(Object.entries(files))('%s looks as in the browser', async (_path, text) => {
   const { difference, shown } = await compareLook(text);
@@ -61,14 +62,14 @@ test('a drawing that is opened, saved and opened again looks the same, here and 
   expect((await compareLook(first)).difference).toBeLessThan(SMALL);
 });
 
-test('a map whose lines lie far from its corner looks as if they lay there', async () => {
+test('a drawing whose coordinates are far from its origin looks the same as one at the origin', async () => {
   const map = (far: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">
     <path transform="translate(${-far} ${-far})" d="M${far + 10} ${far + 10}h70l-30 70zm25 10v20h20z" fill-rule="evenodd"/></svg>`;
   const { ours } = await compareLook(map(1e8));
   expect(differenceOf(ours, await pictureOfSvg(map(0)))).toBeLessThan(SMALL);
 });
 
-test('a shape turns about the point that its drawing names, also in WebKit, whose styles tell of no attribute', async () => {
+test('a shape turns about the point that its drawing names, also in WebKit, whose styles lack attributes', async () => {
   const read = getComputedStyle;
   const tell = (style: CSSStyleDeclaration, name: keyof CSSStyleDeclaration) => {
     const value = name === 'transform' ? 'none' : style[name];

@@ -77,7 +77,7 @@ test('a shape becomes a mask, is moved, edited again and released; each step com
   expectReplay(states);
 });
 
-test('the host hears that a shape is no display of its own any more, and when it is one again', () => {
+test('the host is told when a shape becomes a mask, and when it is a display of its own again', () => {
   const { canvas } = driver;
   const heard: string[] = [];
   canvas.on('DISPLAYS_REMOVED', ([record]) => heard.push(`${record!.id} removed`));

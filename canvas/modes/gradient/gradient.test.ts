@@ -99,7 +99,7 @@ test.each([
   );
 });
 
-test('the line that a host shows goes on over the path that its display becomes', () => {
+test('the scale line of a host follows its display when that becomes a path', () => {
   const { canvas } = driver;
   const line = canvas.initScaleLine([{ ratio: 0 }, { ratio: 1 }])!;
   const before = line.getDistanceInfo()[0];

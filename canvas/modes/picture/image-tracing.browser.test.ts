@@ -54,7 +54,7 @@ test('outlines that are not grouped lie above their picture, too, each at a plac
   expect(traced.map(({ zOrder }) => zOrder)).toEqual([2, 3]);
 });
 
-test('what was traced in a smaller copy of a narrow picture is as long as that', async () => {
+test('a path that was traced in a smaller copy of a narrow picture is as long as the picture', async () => {
   const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 3, height: 20 };
   (canvas.selected[0] as BitmapDisplay).parseJSON({ mask });
   await canvas.setImageTracingMode();
@@ -64,7 +64,7 @@ test('what was traced in a smaller copy of a narrow picture is as long as that',
   expect(canvas.getDisplaysBounds('selected').height).toBeCloseTo(10);
 });
 
-test('undo does not lead back into a preview during which something else was changed', async () => {
+test('undo does not lead back into a tracing during which something else was changed', async () => {
   const picture = canvas.selected[0]!;
   await canvas.setImageTracingMode();
   canvas.toggleLockStateByIds([picture.id]);

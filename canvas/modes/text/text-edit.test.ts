@@ -162,7 +162,7 @@ describe('pointing', () => {
     expect(driver.canvas.modeManager.curSubEditModeName).toBe('TEXT_EDIT');
   });
 
-  it('a press behind capitals, of which "ß" has two, sets the caret there and selects nothing', async () => {
+  it('a press after capitals, also after "ß", whose capital is two letters, sets the caret there and selects nothing', async () => {
     driver.load([{ ...DESIGN[0]!, text: 'aß', style: { ...style, isUppercase: true } }]);
     open();
     const { x, y, width, height } = driver.records()[0] as TextRecord;
@@ -172,7 +172,7 @@ describe('pointing', () => {
     expect(plugin().getCharPoly(3)![0]!.x).toBeGreaterThan(x! + width!);
   });
 
-  it('a press on a letter sets the caret behind its vowel signs, not before them', () => {
+  it('a press on a letter sets the caret after its vowel signs, not before them', () => {
     driver.load([{ ...DESIGN[0]!, text: 'AB' }]);
     const { fontData } = driver.records()[0] as TextRecord;
     const { A, B } = fontData!.glyphData!;

@@ -235,7 +235,7 @@ test('the pen draws, bends, closes, and hands over to the nodes', () => {
   expect(driver.records()).toEqual(end);
 });
 
-test('who takes the select tool while the pen draws gets its nodes, and the pen back by undo', () => {
+test('a change to the select tool while the pen draws shows the nodes, and undo brings the pen back', () => {
   const { canvas } = driver;
   driver.tool('PEN').tap(200, 100).tap(240, 100);
   driver.tool('SELECT');

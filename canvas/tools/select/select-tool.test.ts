@@ -65,7 +65,7 @@ test.each([
   expect(at({ x, y: y - 32 })).toBe('rotator');
 });
 
-test('a cancelled resize brings back what shrinking has cost', () => {
+test('a cancelled resize restores round corners that shrinking has reduced', () => {
   driver.load([rect('a', 100, 50, 40, 30, { radius: 12 })]).canvas.selectSpecDisplays(['a']);
   const before = driver.records();
   drag(140, 80, -35, -25, 'cancel');
@@ -73,7 +73,7 @@ test('a cancelled resize brings back what shrinking has cost', () => {
   expect(driver.canvas.canUndo).toBe(false);
 });
 
-test('round corners outlast a drag that was too small for them on its way', () => {
+test('round corners are restored when a drag makes a shape small and then large again', () => {
   driver.load([rect('a', 100, 50, 40, 30, { radius: 12 })]).canvas.selectSpecDisplays(['a']);
   driver.press(140, 80).move(105, 55).frame().move(150, 90).release();
   expect(driver.records()).toMatchObject([{ width: 50, height: 40, radius: 12 }]);

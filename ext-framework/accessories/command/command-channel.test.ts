@@ -84,7 +84,7 @@ test('equal reads share one answer, and a failure ends with them', async () => {
 });
 
 test.each(['lan', 'cloud'] as const)(
-  'by %s, who asks after a change gets no answer from before it',
+  'over the %s, a question after a change gets no answer from before that change',
   async (link) => {
     const { read, outdate } = createChannel({ link });
     const before = read();
@@ -93,7 +93,7 @@ test.each(['lan', 'cloud'] as const)(
   },
 );
 
-test('through the cloud alone an answer serves for six seconds, but not past a write', async () => {
+test('through the cloud alone an answer is reused for six seconds, but not after a write', async () => {
   const { answers, clock, read, write } = createChannel({ link: 'cloud' });
   answers.push(() => reply(''));
   expect([await read(), await read()]).toEqual(['', 'reply 2']);

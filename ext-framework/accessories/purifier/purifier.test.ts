@@ -43,7 +43,7 @@ function createPrinter({ list = [entry], id = 'PV210' }: { list?: AccessoryEntry
   return { ext, purifier, commands, alarms, withdrawn, hear };
 }
 
-test('of the dongle’s list only purifiers are known', () => {
+test('of the parts that the dongle lists only purifiers are shown', () => {
   const list = parsePartList('1,AA,452124528,1;2,BB,47123,1;3,CC,4521;4,DD,45212;');
   const shown = list.map(({ id, connectedStatus, sort }) => [id, connectedStatus, sort]);
   expect(shown).toEqual([
@@ -81,7 +81,7 @@ test.each([
   expect(purifierOf(ext)?.cartridgeLifeList).toEqual([80, 70, 60, 50, 40]);
 });
 
-test('the alarm of a fault goes with the fault', () => {
+test('the alarm of a fault ends with the fault', () => {
   const { withdrawn, hear } = createPrinter();
   hear('M9039 A2 S3 H80 I70 J60 K50 L40 end');
   vi.advanceTimersByTime(800);
@@ -93,7 +93,7 @@ test('the alarm of a fault goes with the fault', () => {
   expect(withdrawn).toContain('M9039 S1');
 });
 
-test('a purifier that comes right behind its dongle is found by the last message', async () => {
+test('a purifier that connects right after its dongle is found', async () => {
   const list: AccessoryEntry[] = [];
   const { ext, purifier } = createPrinter({ list });
   ext.connected = true;
@@ -116,7 +116,7 @@ test('a dongle that says nothing has not unlinked its purifier', async () => {
   expect(purifierOf(ext)).toMatchObject(entry);
 });
 
-test('reports of two machines do not take each other’s place', () => {
+test('the reports of two machines are not mixed up', () => {
   const printers = [createPrinter(), createPrinter()];
   for (const [index, { hear }] of printers.entries()) hear(`M9039 A${index + 1}`);
   vi.runAllTimers();
@@ -143,7 +143,7 @@ test.each([
   ['EXT_PURIFIER', 'PURIFIER DISCONNECT', false],
   ['EXT_DONGLE', 'DONGLE DISCONNECT', false],
   ['EXT_PURIFIER', 'PURIFIER DISCONNECT', true],
-])('%s must not leave a job unnoticed', async (board, alarm, isOfOthers) => {
+])('a lost connection (%s) raises an alarm during a job, and only then', async (board, alarm, isOfOthers) => {
   const { ext, alarms, hear } = createPrinter();
   const leave = async () => {
     hear('EXT_PURIFIER', 'CONNECT');
@@ -171,7 +171,7 @@ test.each<[string | undefined, string, MachineState, string[], string[], string?
   ['A0', 'A0', 'START_PROCESS', [], []],
   [undefined, 'A0', 'IDLE', [], []],
 ])(
-  'a laser’s purifier that was in gear %s, and %s behind its start, comes without one in %s',
+  'a purifier that connects (gear before: %s, after its start: %s) is started only if its laser works: %s',
   async (before, after, currentStatus, sent, told, board = 'EXT_PURIFIER') => {
     const { ext, commands, alarms, hear } = createPrinter({ id: 'LR360' });
     ext.connected = true;
@@ -203,7 +203,7 @@ test.each<[MachineState, string, boolean]>([
   ['START_PROCESS', 'A2', false],
   ['BEFORE_START', 'C2', true],
 ])(
-  'a purifier that has left a job in %s, and come back while the phone slept, is started in %s (heard: %s)',
+  'a purifier that left in %s and came back during a sleep of the phone is started in gear %s (reported: %s)',
   async (currentStatus, gear, isHeard) => {
     const list = [entry];
     const { ext, purifier, commands, hear } = createPrinter({ id: 'LR360', list });
@@ -228,7 +228,7 @@ test.each<[string, AccessoryEntry[], string | undefined, MachineState, string[]]
   ['stalled', [entry], 'S4', 'START_PROCESS', ['M9039 S4']],
   ['left', [unlinked], undefined, 'IDLE', []],
 ])(
-  'a purifier that has %s while nobody heard of it is told to whoever is at work',
+  'a purifier that has %s unnoticed raises an alarm only once its machine is known to be at work',
   async (_, list, exception, currentStatus, told) => {
     const { ext, purifier, commands, alarms } = createPrinter();
     await purifier.refreshAccessoryList();
@@ -251,7 +251,7 @@ test.each<[string, AccessoryEntry[], string | undefined, MachineState, string[]]
 
 test.each([
   ['while it is started', (bounce: () => void) => bounce()],
-  ['behind a start that was lost', (bounce: () => void) => void setTimeout(bounce, 1)],
+  ['after a lost start command', (bounce: () => void) => void setTimeout(bounce, 1)],
 ])('a purifier that leaves a job and comes back %s is started again', async (_, next) => {
   const { ext, purifier, commands, hear } = createPrinter({ id: 'LR360' });
   ext.connected = true;
@@ -270,7 +270,7 @@ test.each([
   expect(commands.setPurifierGear.mock.calls).toEqual([['A2'], ['A2']]);
 });
 
-test.each([0, 900])('what it has said %i ms before it goes does not bring it back', async (ms) => {
+test.each([0, 900])('a purifier’s report from %i ms before it leaves does not bring it back', async (ms) => {
   const { ext, hear } = createPrinter();
   hear('EXT_PURIFIER', 'CONNECT');
   await vi.runAllTimersAsync();
@@ -281,7 +281,7 @@ test.each([0, 900])('what it has said %i ms before it goes does not bring it bac
   expect(purifierOf(ext)).toBeNull();
 });
 
-test('what is known stays when the dongle cannot be asked', async () => {
+test('a purifier stays known when the dongle can’t be asked', async () => {
   const { ext, purifier, commands } = createPrinter();
   await purifier.refreshAccessoryList();
   commands.getConnectedList.mockRejectedValueOnce(new Error('busy'));
@@ -289,7 +289,7 @@ test('what is known stays when the dongle cannot be asked', async () => {
   expect(purifierOf(ext)?.purifierGear).toBe('A2');
 });
 
-test('a list from before a purifier has left does not bring it back', async () => {
+test('a list that was asked for before a purifier left does not bring it back', async () => {
   const { ext, purifier, commands, hear } = createPrinter();
   await purifier.refreshAccessoryList();
   commands.getConnectedList.mockImplementationOnce(async () => {
@@ -300,7 +300,7 @@ test('a list from before a purifier has left does not bring it back', async () =
   expect(purifierOf(ext)).toBeNull();
 });
 
-test('reports behind each other do not multiply the questions to a silent purifier', async () => {
+test('repeated messages do not multiply the questions to a silent purifier', async () => {
   const { ext, purifier, commands } = createPrinter();
   ext.connected = true;
   commands.getPurifierInfo.mockResolvedValue({});
@@ -308,7 +308,7 @@ test('reports behind each other do not multiply the questions to a silent purifi
   expect(commands.getPurifierInfo).toHaveBeenCalledTimes(2 + 5);
 });
 
-test('nothing that one purifier has said is shown of the next one', async () => {
+test('a new purifier is shown without the values of the last one', async () => {
   const list = [entry];
   const { ext, purifier, commands } = createPrinter({ list });
   await purifier.refreshAccessoryList();
@@ -319,7 +319,7 @@ test('nothing that one purifier has said is shown of the next one', async () => 
   expect(purifierOf(ext)).not.toHaveProperty('purifierGear');
 });
 
-test('a purifier that has not heard of its gear is shown as it is', async () => {
+test('a purifier whose gear command got lost is shown in its real gear', async () => {
   const { ext, purifier, commands } = createPrinter();
   await purifier.refreshAccessoryList();
   commands.setPurifierGear.mockRejectedValueOnce(new Error('lost'));
@@ -332,7 +332,7 @@ test('a purifier that has not heard of its gear is shown as it is', async () => 
 test.each([
   ['A2', ['C-1']],
   ['C0', []],
-])('at the start of a print a purifier in gear %s is told %j', async (purifierGear, told) => {
+])('at the start of a print a purifier in gear %s is sent %j', async (purifierGear, told) => {
   const { ext, purifier, commands } = createPrinter();
   commands.getPurifierInfo.mockResolvedValue({ purifierGear });
   const { autoGear } = purifier;
@@ -351,7 +351,7 @@ test.each([
   ['getPurifierInfo', () => Promise.reject(new Error('lost'))],
   ['setPurifierGear', () => Promise.reject(new Error('lost'))],
 ] as const)(
-  'a print does not go without its purifier because one answer to %s got lost',
+  'a print starts its purifier although one answer to %s gets lost',
   async (lost, answer: () => Promise<never[]>) => {
     const { ext, purifier, commands } = createPrinter();
     const { autoGear } = purifier;

@@ -66,7 +66,7 @@ function createMachine(config: object = {}, shares: number[] = [1, 0.2, 0.6, 1])
 test.each([
   ['over file transfer', { useAccessoryFileTransferUpgrade: true }, `${MD5_OF_ABC}.bin`, [0.2, 0.6, 1]],
   ['over port 8080', {}, 'fw.bin', [0.03, 0.1, 0.17]],
-])('a file is burnt %s', async (_, config, filename, shares) => {
+])('new firmware is installed %s', async (_, config, filename, shares) => {
   const { apis, burn, progress } = createMachine(config);
   expect(await burn()).toBe(true);
   expect(apis.uploadAccessoryFirmware).toHaveBeenCalledWith({
@@ -80,11 +80,11 @@ test.each([
 });
 
 test.each([
-  ['the machine only tells of an earlier burning', [1], {}, 40],
-  ['the burning stands still', [1, 0.3], {}, 45],
+  ['the machine reports only an earlier update', [1], {}, 40],
+  ['the update stands still', [1, 0.3], {}, 45],
   ['the machine is lost', [1, 0.1, 0.2, 0.3, 1], { connected: false }, 15],
   ['the purifier is unplugged', [1, 0.3], { deviceInfo: { PURIFIER_INFO_KEY: null } }, 20],
-])('the burning has failed when %s', async (_, shares, change, seconds) => {
+])('an update has failed when %s', async (_, shares, change, seconds) => {
   const { ext, clock, burn } = createMachine({}, shares);
   clock.onTick = (now) => now > 12_000 && Object.assign(ext, change);
   expect(await burn()).toBe(false);
@@ -95,14 +95,17 @@ test.each([
   ['40.1.1 2', true],
   ['40.1.1 1', false],
   ['', false],
-])('of a burning that nobody has seen the purifier tells "%s": %s', async (purifierVersion, isBurnt) => {
-  const { ext, burn } = createMachine({}, [1]);
-  ext.firmware!.checkResult = { versionMap: { [PURIFIER]: NEW } } as never;
-  vi.spyOn(ext, 'getPurifierInfo').mockResolvedValue({ purifierVersion });
-  expect(await burn()).toBe(isBurnt);
-});
+])(
+  'after an update that nobody has seen, the purifier’s version "%s" tells whether it has worked: %s',
+  async (purifierVersion, isBurnt) => {
+    const { ext, burn } = createMachine({}, [1]);
+    ext.firmware!.checkResult = { versionMap: { [PURIFIER]: NEW } } as never;
+    vi.spyOn(ext, 'getPurifierInfo').mockResolvedValue({ purifierVersion });
+    expect(await burn()).toBe(isBurnt);
+  },
+);
 
-test('a refused upload is never burnt', async () => {
+test('a refused upload is never installed', async () => {
   const { apis, burn } = createMachine();
   apis.uploadAccessoryFirmware.mockResolvedValue(false);
   expect(await burn()).toBe(false);
@@ -125,7 +128,7 @@ const platform = { useAccessoryPlatformApi: true };
 test.each([
   ['by itself', {}],
   ['on its platform', platform],
-])('nothing is burnt %s once a job has begun', async (_, config) => {
+])('an update does not begin when a job has begun meanwhile (%s)', async (_, config) => {
   const { ext, apis, burn } = createMachine(config);
   const begin = async () => {
     ext.deviceInfo.currentStatus = 'START_PROCESS';
@@ -138,7 +141,7 @@ test.each([
   expect(apis.startAccessoryFirmwareUpgrade).not.toHaveBeenCalled();
 });
 
-test('a machine with an accessory platform reports how far it is', async () => {
+test('the reports of an accessory platform show how far an update is', async () => {
   const { clock, burn, hooks, progress } = createMachine(platform);
   const reports = [{ progress: '0.5' }, [], { progress: 'x' }, { dev_id: 69, progress: 1 }];
   clock.onTick = () => hooks.feedProgress(reports.shift());
@@ -146,7 +149,7 @@ test('a machine with an accessory platform reports how far it is', async () => {
   expect(progress).toEqual([0, 0.25, 0.5]);
 });
 
-test('an accessory that its machine calls lost while it burns, and that gets on, burns to its end', async () => {
+test('an update goes on while the machine calls the accessory lost, as long as it makes progress', async () => {
   const { clock, apis, burn, hooks } = createMachine(platform);
   const shares = [0.1, 0.3, 0.5, 0.7, 1];
   clock.onTick = () => hooks.feedProgress({ progress: shares.shift() });
@@ -159,12 +162,15 @@ test('an accessory that its machine calls lost while it burns, and that gets on,
 test.each([
   ['is refused', { code: 7 }, false],
   ['gets no answer', new Error('timeout'), true],
-])('a platform whose order %s burns all the same: %j, %s', async (_, failure, isBurnt) => {
-  const { clock, apis, burn, hooks } = createMachine(platform);
-  apis.startAccessoryFirmwareUpgrade.mockRejectedValue(failure);
-  clock.onTick = () => hooks.feedProgress({ progress: 1 });
-  expect(await burn().catch(() => false)).toBe(isBurnt);
-});
+])(
+  'an update through the accessory platform fails only if its order is really refused: it %s: %j, installed: %s',
+  async (_, failure, isBurnt) => {
+    const { clock, apis, burn, hooks } = createMachine(platform);
+    apis.startAccessoryFirmwareUpgrade.mockRejectedValue(failure);
+    clock.onTick = () => hooks.feedProgress({ progress: 1 });
+    expect(await burn().catch(() => false)).toBe(isBurnt);
+  },
+);
 
 test.each([
   ['nothing is reported', [true], [], 18_000],
@@ -185,7 +191,7 @@ test.each([
 test.each([
   ['the machine is asked', {}],
   ['the machine reports', platform],
-])('a burning goes on while the phone sleeps, where %s how far it is', async (_, config) => {
+])('an update goes on while the phone sleeps, where %s how far it is', async (_, config) => {
   const { clock, burn, hooks } = createMachine(config, [1, 0.2, 0.2, 0.2, 1]);
   const reports = [0.2, undefined, undefined, 1];
   clock.onTick = () => {
@@ -196,7 +202,7 @@ test.each([
   expect(await burn()).toBe(true);
 });
 
-test('a slow purifier is followed to its end', async () => {
+test('the update of a slow purifier is followed to its end', async () => {
   const shares = Array.from({ length: 90 }, (_, index) => index / 90);
   expect(await createMachine({}, [1, ...shares, 1]).burn()).toBe(true);
 });
@@ -204,7 +210,7 @@ test('a slow purifier is followed to its end', async () => {
 test.each([
   ['the machine is asked', {}],
   ['the machine reports', platform],
-])('a burning goes on behind a gap of the network, where %s how far it is', async (_, config) => {
+])('an update goes on after a gap of the network, where %s how far it is', async (_, config) => {
   const { clock, apis, burn, hooks } = createMachine(config, [1, 0.2, 0.4, 1]);
   let isGap = false;
   for (const ask of [apis.updateFirmWareProgress, apis.getAccessoriesListViaPlatform]) {
@@ -221,7 +227,7 @@ test.each([
 test.each([
   ['keeps silent', new Error('timeout'), 10_000, 630_000],
   ['refuses to tell', { code: 7 }, 0, 45_000],
-])('the machine is free again if it %s how far a burning is', async (_, failure, silence, most) => {
+])('the machine is free again if it %s how far an update is', async (_, failure, silence, most) => {
   const { clock, apis, burn } = createMachine();
   apis.updateFirmWareProgress.mockImplementation(async () => {
     await clock.sleep(silence);
@@ -263,16 +269,21 @@ test.each([
   ['40.1.1 2', 'success'],
   ['40.1.1 1', 'failed'],
   ['', 'failed'],
-])('when nobody has seen it burn, a purifier that runs "%s" tells: %s', async (purifierVersion, step) => {
-  const machine = createMachine({}, [1]);
-  const { ext, upgrade } = machine;
-  const ask = offer(machine);
-  const found = ask.getMockImplementation()!;
-  ask.mockImplementation(async () => (purifierOf(ext)?.purifierVersion === '40.1.1 2' ? null : found()));
-  vi.mocked(ext.getPurifierInfo).mockImplementation(async () => mergePurifierInfo(ext, { purifierVersion }));
-  await upgrade.start();
-  await vi.waitFor(() => expect(upgrade.status()).toMatchObject({ step }));
-});
+])(
+  'after an update that nobody has seen, a purifier that runs "%s" counts as: %s',
+  async (purifierVersion, step) => {
+    const machine = createMachine({}, [1]);
+    const { ext, upgrade } = machine;
+    const ask = offer(machine);
+    const found = ask.getMockImplementation()!;
+    ask.mockImplementation(async () => (purifierOf(ext)?.purifierVersion === '40.1.1 2' ? null : found()));
+    vi.mocked(ext.getPurifierInfo).mockImplementation(async () =>
+      mergePurifierInfo(ext, { purifierVersion }),
+    );
+    await upgrade.start();
+    await vi.waitFor(() => expect(upgrade.status()).toMatchObject({ step }));
+  },
+);
 
 test('a file with a wrong checksum never reaches the machine', async () => {
   const machine = createMachine();
@@ -317,7 +328,7 @@ function keepNotes({ storage }: ReturnType<typeof createMachine>['ext']): void {
   vi.spyOn(storage, 'set').mockImplementation((name, value) => void notes.set(name, value));
 }
 
-test('a file whose link was lost on its way burns nothing, and the next connection is free at once', async () => {
+test('an upload whose link is lost installs nothing, and the machine is free at the next connection', async () => {
   const { ext, apis, burn } = createMachine();
   keepNotes(ext);
   apis.uploadAccessoryFirmware.mockImplementation(async () => {
@@ -330,7 +341,7 @@ test('a file whose link was lost on its way burns nothing, and the next connecti
   expect(ext.firmware!.lock.isHeld).toBe(false);
 });
 
-test('a purifier that an earlier connection has left burning is followed, and the machine takes no job', async () => {
+test('an update that goes on from an earlier connection is followed, and the machine takes no job meanwhile', async () => {
   const { ext, clock, burn, upgrade } = createMachine({}, [1, 0.2, 0.4, 0.6, 0.8, 1]);
   const { lock } = ext.firmware!;
   keepNotes(ext);
@@ -348,7 +359,7 @@ test('a purifier that an earlier connection has left burning is followed, and th
   expect(lock.isHeld).toBe(false);
 });
 
-test('a purifier that burns on without the phone has not failed, unless it never comes back', async () => {
+test('an update that goes on without the phone has not failed, unless the purifier never comes back', async () => {
   const machine = createMachine({}, [1, 0.2]);
   const { ext, clock, upgrade } = machine;
   offer(machine);
@@ -362,7 +373,7 @@ test('a purifier that burns on without the phone has not failed, unless it never
   expect(upgrade.status()).toMatchObject({ step: 'failed', error: 'update' });
 });
 
-test('an open page learns that a burning has failed behind a new connection', async () => {
+test('an open page shows after a reconnect that an update has failed', async () => {
   const machine = createMachine({}, [1, 0.2]);
   const { ext, clock, upgrade } = machine;
   const { lock } = ext.firmware!;
@@ -383,7 +394,7 @@ test('an open page learns that a burning has failed behind a new connection', as
   expect(shown).toMatchObject({ step: 'failed', error: 'update' });
 });
 
-test('a burning whose end nobody tells doesn’t hold each further connection', async () => {
+test('an update whose end is never reported does not block the machine at each further connection', async () => {
   const { ext, clock, burn } = createMachine({}, [1, 0.2]);
   const { lock } = ext.firmware!;
   keepNotes(ext);

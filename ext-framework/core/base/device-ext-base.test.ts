@@ -109,7 +109,7 @@ describe('the connection', () => {
   });
 
   it.each([null, undefined, ''])(
-    'stays the same device when it tells %o for its serial number',
+    'stays the same device when it reports %o as its serial number',
     async (snCode) => {
       const ext = createFakeExt();
       await connect(ext, fakeLink({ deviceInfo: async () => ({ snCode: 'A1' }) }));
@@ -149,7 +149,7 @@ describe('the connection', () => {
     expect(ext.connected).toBe(false);
   });
 
-  it('is not made by a channel that comes up behind a failed start', async () => {
+  it('is not up when a channel connects after a failed start', async () => {
     const ext = createFakeExt();
     const silent = fakeLink({ deviceInfo: () => Promise.reject(new Error('timeout')) });
     await expect(ext.init(silent, 'WIFI')).rejects.toThrow('timeout');
@@ -170,7 +170,7 @@ describe('the connection', () => {
     expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', name: 'A' });
   });
 
-  it('is known by the answer to the newest question, though an older one is answered meanwhile', async () => {
+  it('gives the answer to the newest question, though an older one is answered meanwhile', async () => {
     const ext = createFakeExt();
     let answerLate = (_: object) => {};
     const older = askTogether(ext, () => new Promise<object>((resolve) => (answerLate = resolve)));

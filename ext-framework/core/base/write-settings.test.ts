@@ -28,7 +28,7 @@ async function whileMeasuring() {
   return { ext, machine, run, light, setConfigs };
 }
 
-it('what a run sets is given back, and what the user sets meanwhile stays', async () => {
+it('after a measurement the machine gets its former settings back, but keeps what the user has changed', async () => {
   const measured = await whileMeasuring();
   expect(measured.machine.light).toBe(0);
   await measured.run.end();
@@ -40,7 +40,7 @@ it('what a run sets is given back, and what the user sets meanwhile stays', asyn
   expect(machine.light).toBe(75);
 });
 
-it('what the user sets also stays when the clock was set back since the run has changed it', async () => {
+it('what the user changes during a measurement stays, also when the clock was set back', async () => {
   const { ext, machine, run } = await whileMeasuring();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 });
   onTestFinished(() => void vi.useRealTimers());
@@ -49,7 +49,7 @@ it('what the user sets also stays when the clock was set back since the run has 
   expect(machine.light).toBe(75);
 });
 
-it('a change that the machine confirms late does not stand for what a run has set since', async () => {
+it('a change of the user that is confirmed late is restored after the next measurement', async () => {
   const { ext, machine, run, light, setConfigs } = await whileMeasuring();
   await run.end();
   let confirm = () => {};
@@ -69,14 +69,14 @@ it('a change that the machine confirms late does not stand for what a run has se
   expect(machine.light).toBe(75);
 });
 
-it('what was set last is shown, whichever change is confirmed first', async () => {
+it('the setting that was changed last is shown, whichever change is confirmed first', async () => {
   const { ext, setConfigs } = await whileMeasuring();
   setConfigs.mockImplementationOnce(() => sleep(5));
   await Promise.all([writeSettings(ext, { light: 75, beep: true }), writeSettings(ext, { light: 60 })]);
   expect(ext.deviceInfo).toMatchObject({ light: 60, beep: true });
 });
 
-it('a refused change fails, shows nothing, and leaves the run its note', async () => {
+it('a refused change is not shown, and the measurement still restores the former setting', async () => {
   const { ext, machine, run, setConfigs } = await whileMeasuring();
   setConfigs.mockRejectedValueOnce({ code: 503 });
   await expect(writeSettings(ext, { light: 75 })).rejects.toEqual({ code: 503 });
@@ -92,7 +92,7 @@ it.each<[SettingsForm, object, object]>([
     { data: { beep: true } },
     { config: { beep: true } },
   ],
-])('each line has a form of its own %#', async (settingsForm, request, shown) => {
+])('each line of machines gets its settings in its own form %#', async (settingsForm, request, shown) => {
   const setConfigs = vi.fn();
   const ext = createFakeExt();
   vi.spyOn(ext, 'settingsForm', 'get').mockReturnValue(settingsForm);

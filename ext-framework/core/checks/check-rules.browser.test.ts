@@ -62,7 +62,7 @@ test('untouched parameters are used once the user says so', async () => {
   await Promise.all([expect(stops).rejects.toThrow('cancel default data tips.'), press('tips_confirm')]);
 });
 
-test('a job that overruns the edge goes on only by the user', async () => {
+test('a job that overruns the edge goes on only if the user confirms it', async () => {
   const goesOn = refuses('overScan', tooFast);
   await press('prompt_confirm');
   expect(await goesOn).toBeUndefined();
@@ -70,7 +70,7 @@ test('a job that overruns the edge goes on only by the user', async () => {
   await Promise.all([expect(stops).rejects.toThrow('cancel edge collision prompt.'), press('common.cancel')]);
 });
 
-test('a question that goes away with its page lets no job start', async () => {
+test('a job does not start when the question before it closes with its page', async () => {
   const stops = refuses('paramsHasSet', withDefaults);
   await vi.waitUntil(() => document.querySelector('button'));
   const isStopped = expect(stops).rejects.toThrow('cancel default data tips.');

@@ -18,10 +18,13 @@ test.each([
   [['pass'], true],
   [['pass', 'lid', 'broken'], 'LID_OPEN'],
   [['broken', 'lid'], 'broken'],
-])('the checks %j answer %s by their codes, and tell nobody', async (keys, answer) => {
-  expect(await runDeviceChecks(ext, keys, { lid: 'LID_OPEN' })).toBe(answer);
-  expect(told).toEqual([]);
-});
+])(
+  'the checks %j give %s, the code of the first that refuses, without a message to the user',
+  async (keys, answer) => {
+    expect(await runDeviceChecks(ext, keys, { lid: 'LID_OPEN' })).toBe(answer);
+    expect(told).toEqual([]);
+  },
+);
 
 test('an action without checks of its own does not run', async () => {
   const guard = guardsOf<string, string, string>().withDeviceChecks('cut');

@@ -32,13 +32,13 @@ test.each<[string[], Outcome]>([
   [['blank', 'lid'], { failure: { code: -1, key: 'blank', message: 'blank检测失败' } }],
   [['silent'], { failure: { code: -1, key: 'silent', message: '' } }],
   [['broken', 'lid'], { failure: { code: -2, message: '检测异常' } }],
-])('the checks %j come to %j', async (keys, outcome) => {
+])('an action after the checks %j ends with %j', async (keys, outcome) => {
   const action = vi.fn((x: number) => `done ${x}`);
   expect(await outcomeOf(checkBeforeAction(ext, { keys, rules }, action, 1))).toEqual(outcome);
   expect(action).toHaveBeenCalledTimes(outcome.result ? 1 : 0);
 });
 
-test('independent neighbours ask side by side, and still refuse in their order', async () => {
+test('independent checks run side by side, and the first one in their order refuses', async () => {
   const asked: string[] = [];
   const answers: ((isRefused: boolean) => void)[] = [];
   const question = (name: string, isIndependent = true): CheckRule => ({
@@ -65,7 +65,7 @@ test('independent neighbours ask side by side, and still refuse in their order',
   expect(asked).not.toContain('head');
 });
 
-test('one mechanism answers in three forms', async () => {
+test('a refused check is reported by the soft form and by the form that answers with a pair', async () => {
   const action = async (x: number) => `done ${x}`;
   const ran: unknown[] = [];
   const soft = (keys: string[]) =>
@@ -88,7 +88,7 @@ test('one mechanism answers in three forms', async () => {
   await expect(pair(['broken'])).rejects.toThrow('createCheckWithCallback error');
 });
 
-test('an override counts for its own call', async () => {
+test('an override of a check counts only for its own call', async () => {
   const guard: CheckGuard = { keys: ['lid'], rules };
   const quiet = { ...guard, overrides: { lid: { noNeedNativeToast: true } } };
   const run = (by: CheckGuard) => outcomeOf(checkBeforeAction(ext, by, () => 'done'));
@@ -96,7 +96,7 @@ test('an override counts for its own call', async () => {
   expect(await run(guard)).toMatchObject({ failure: { message: 'Close the lid' } });
 });
 
-test('the second argument prepares the action, whose own failure passes unchanged', async () => {
+test('the second callback runs before the action, whose own failure is passed on unchanged', async () => {
   const steps: string[] = [];
   const lost = new Error('lost');
   const upload = async (..._callbacks: (() => void)[]) => {

@@ -9,7 +9,7 @@ import { askForMachine } from './machine-question';
 const warning = ({ className, signal, onNegativeClick }: TipDialogOptions) =>
   void showDialog({ className, signal, showCancelButton: true }).catch(onNegativeClick);
 
-test('a finger can refuse what is remembered only once it can have read it', async () => {
+test('a tap refuses a question only once the user can have read it', async () => {
   const clock = holdTapClock();
   const ext = { appContext: { dialog: { warning } }, on() {}, off() {} } as unknown as DeviceExtBase;
   const onRefused = vi.fn();

@@ -3,7 +3,7 @@ import { shallowRef } from 'vue';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { askForMachine } from './machine-question';
 
-test('a question stays between two steps of what it asks about, goes behind the last one, and may come again', () => {
+test('a question stays open between two steps of the work, closes after the last one, and can be asked again', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const isBusy = shallowRef(true);

@@ -55,7 +55,7 @@ test('an error that is queued already moves to the front as it was', () => {
   expect(manager.uiState.headerMsg).toBe('1');
 });
 
-test('of the alarms of a user who signs out only a flame stays', () => {
+test('when a user signs out, only the alarm of a flame stays', () => {
   const manager = createManager();
   manager.insertDeviceError({ code: 'IGNORED' });
   manager.handleIgnoreEvent();
@@ -70,7 +70,7 @@ test('of the alarms of a user who signs out only a flame stays', () => {
   expect(manager.isShowDeviceErrorModal.value).toBe(true);
 });
 
-test('of the alarms of a lost device only a flame stays; the others are read when it is back', () => {
+test('when a device is lost, only the alarm of a flame stays; the others are read again when it is back', () => {
   const manager = createManager();
   for (const code of ['LID', 'AXIS', 'FAN']) manager.insertDeviceError({ code });
   manager.keepUnheard({ code: 'LENS' });
@@ -88,7 +88,7 @@ test('of the alarms of a lost device only a flame stays; the others are read whe
   expect(manager.takeUnheard()).toEqual([{ code: 'LENS' }]);
 });
 
-test('what was told beside another device is not told again behind it', () => {
+test('an unread alarm that has been shown meanwhile is not shown again', () => {
   const manager = createManager();
   for (const code of ['FAN', 'LENS']) manager.keepUnheard({ code });
   manager.insertDeviceError({ code: 'FAN' });
@@ -107,7 +107,7 @@ test('ignored codes and errors without a code are dropped', () => {
   expect(codes(manager)).toEqual(['A']);
 });
 
-test('an ignored error that has ended is told when it comes again, unless it only flickers', () => {
+test('an ignored error that has ended is shown when it comes again, unless it only flickers', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const manager = createManager();
@@ -158,7 +158,7 @@ test('a released extension takes its own dialog away and leaves the warning of a
   expect(openNative.deviceWarning).toHaveBeenLastCalledWith(false);
 });
 
-test('alarms that a machine tells again and again, in turns, can be put away', () => {
+test('alarms that a machine repeats in turns can be closed', () => {
   vi.useFakeTimers();
   try {
     const manager = createManager();
@@ -173,7 +173,7 @@ test('alarms that a machine tells again and again, in turns, can be put away', (
   }
 });
 
-test('a tap that was meant for a risk of fire does not put away the fire', () => {
+test('a tap that was meant for a risk of fire does not close the alarm of a fire', () => {
   vi.useFakeTimers();
   try {
     const manager = createManager();
@@ -187,7 +187,7 @@ test('a tap that was meant for a risk of fire does not put away the fire', () =>
   }
 });
 
-test('the alarm of another machine that flickers below a flame does not hold up the answer to the flame', () => {
+test('a flickering alarm of another machine does not delay the answer to the alarm of a flame above it', () => {
   vi.useFakeTimers();
   try {
     const [burning, other] = [createManager(), createManager()];

@@ -40,7 +40,7 @@ test('a photo becomes the background of the canvas', async () => {
   expect(shown).toEqual(['40%', 'transform_success_tip', 'closed']);
 });
 
-test('a photo that does not arrive changes nothing and is told', async () => {
+test('a photo that does not arrive changes nothing, and the user is told', async () => {
   const { data, shown } = await receive(photo, { isLost: true });
   expect(data).toEqual({});
   expect(shown).toEqual(['40%', 'transform_fail_tip', 'closed']);

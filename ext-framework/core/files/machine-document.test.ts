@@ -3,7 +3,7 @@ import { isCutShort } from './machine-document';
 
 const whole = JSON.stringify({ name: 'a "{" in \\', heads: [{ x: 1 }, { x: 2 }] }, null, 2);
 
-test('a document is cut short wherever it ends too early, and only then', async () => {
+test('a document counts as cut off wherever it ends too early, and only then', async () => {
   const isCut = (text: string) => isCutShort(new Blob([text]));
   for (let end = 0; end < whole.length; end++) {
     expect(await isCut(whole.slice(0, end)), whole.slice(0, end)).toBe(true);

@@ -37,7 +37,7 @@ test('an alarm takes its texts from the error, else from its message key', () =>
   expect(toDeviceAlarm({ ...named, useNativeI18n: true }, device)).toMatchObject({ message: 'a\nb' });
 });
 
-test('warnings and notices of another device than the current one say whose they are, on the page, too', () => {
+test('warnings and notices name their device if it is not the current one, on the page, too', () => {
   const ext = createFakeExt({ appContext: { instanceId: '' } });
   ext.deviceInfo = { name: 'Mine <1>' };
   const told = vi.spyOn(ext, 'emitExtMsg');

@@ -5,7 +5,7 @@ import { TopicWaits } from './topic-waits';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('passes over what it does not wait for, and ends once', async () => {
+it('ignores reports that do not fit, and ends once', async () => {
   const onOver = vi.fn();
   const wait = new ReportWait<number>({ limit: 1000, condition: (height) => height > 5 });
   wait.onOver(onOver);
@@ -55,7 +55,7 @@ it('an aborted wait fails at once and takes no report from the next one', async 
   expect(waits.serve('MOVED', 2)).toBe(false);
 });
 
-it('a lost link ends all waits but those whose report comes on another road', async () => {
+it('a lost link ends all waits except those for a report that comes another way', async () => {
   const waits = new TopicWaits<'MOVED' | 'CLEANED', number>();
   const [moved, cleaned] = (['MOVED', 'CLEANED'] as const).map((topic) =>
     waits.waitForSocketEvent(topic, 1000),

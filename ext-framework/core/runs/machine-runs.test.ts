@@ -84,7 +84,7 @@ test.each<[string, (scene: Scene, run: Awaited<ReturnType<typeof borrowBoth>>) =
       await vi.advanceTimersByTimeAsync(5000);
     },
   ],
-])('after %s the machine is as it was', async (_, leave) => {
+])('a run gives the machine its former settings back after %s', async (_, leave) => {
   const scene = setUp();
   const run = await borrowBoth(scene);
   expect(scene.machine).toMatchObject({ light: 0, mode: 'measuring' });
@@ -93,7 +93,7 @@ test.each<[string, (scene: Scene, run: Awaited<ReturnType<typeof borrowBoth>>) =
 });
 
 test.each([{ isUrgent: true }, { isFixedInJobs: true }])(
-  'the job that another phone has begun since a run was allowed keeps what it is burnt with: %o',
+  'a run does not change the settings that another phone’s job is burnt with: %o',
   async (traits) => {
     const { ext, runs, machine, light } = setUp();
     const run = runs.begin('measure');
@@ -105,7 +105,7 @@ test.each([{ isUrgent: true }, { isFixedInJobs: true }])(
 );
 
 test.each([undefined, null])(
-  'of a value that the machine has told as %s none is given back, nor does a job wait for it',
+  'a setting that the machine reports as %s is not written back, and no job waits for it',
   async (none) => {
     const { runs, light } = setUp();
     const write = vi.fn(async (value?: number | null) => {
@@ -126,7 +126,7 @@ test.each([undefined, null])(
   },
 );
 
-test('what the run has measured and what the user has set since stay', async () => {
+test('a run leaves the machine what it has measured, and what the user has set since', async () => {
   const scene = setUp();
   const run = await borrowBoth(scene);
   run.keep('light');
@@ -139,7 +139,7 @@ test('what the run has measured and what the user has set since stay', async () 
   expect(scene.machine.light).toBe(90);
 });
 
-test('a machine that still tells the former value right behind a change is given back as it was', async () => {
+test('a run restores the former setting, though the machine reports its changes late', async () => {
   const { machine, runs, light } = setUp();
   const { write } = light;
   let told = machine.light;
@@ -166,7 +166,7 @@ test('a machine that still tells the former value right behind a change is given
   expect(machine.light).toBe(70);
 });
 
-test('a run that follows one that was cut off gives back what was there before both', async () => {
+test('a run that follows an interrupted one restores the settings from before both', async () => {
   const scene = setUp();
   await borrowBoth(scene);
   const next = { ...scene, ...scene.startApp() };
@@ -175,7 +175,7 @@ test('a run that follows one that was cut off gives back what was there before b
   expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
 });
 
-test('a job of the machine and a newer run of another phone are not disturbed', async () => {
+test('an interrupted run restores nothing while a job or a newer run of another phone goes on', async () => {
   const scene = setUp();
   await borrowBoth(scene);
   const { ext, runs } = scene.startApp();
@@ -191,7 +191,7 @@ test('a job of the machine and a newer run of another phone are not disturbed', 
   expect(scene.machine.mode).toBe('idle');
 });
 
-test('a job that begins while the machine is still asked is not disturbed either', async () => {
+test('an interrupted run restores nothing when a job begins while the machine is being asked', async () => {
   const scene = setUp();
   await borrowBoth(scene);
   const { ext, runs } = scene.startApp();
@@ -215,7 +215,7 @@ test('a cancelled run changes nothing more, and a second one is refused until th
   await runs.begin('measure').end();
 });
 
-test('a run that is over changes nothing more', async () => {
+test('a run that has ended changes nothing more', async () => {
   const { runs, light, mode, machine } = setUp();
   const run = runs.begin('measure');
   const borrowed = run.borrow(light, 0);
@@ -225,7 +225,7 @@ test('a run that is over changes nothing more', async () => {
   expect(machine).toMatchObject({ light: 40, mode: 'idle' });
 });
 
-test('a machine that was lost ahead of a second change is given back from the first', async () => {
+test('a run restores the former setting, though the machine has refused the second change', async () => {
   const { runs, light, machine } = setUp();
   const run = runs.begin('measure');
   await run.borrow(light, 0);
@@ -236,7 +236,7 @@ test('a machine that was lost ahead of a second change is given back from the fi
   expect(machine.light).toBe(40);
 });
 
-test('whoever waits for the end of a run waits until everything is given back, also when it is ended twice', async () => {
+test('a run counts as over only when all settings are restored, also if it is ended twice', async () => {
   const { runs, light, machine } = setUp();
   const run = runs.begin('measure', { stop: async () => void run.end() });
   await run.borrow(light, 0);
@@ -248,7 +248,7 @@ test('whoever waits for the end of a run waits until everything is given back, a
   expect(await over).toBe(40);
 });
 
-test('the head makes one set of moves after the other, and none behind a cancel', async () => {
+test('the head makes one set of moves after the other, and none after a cancel', async () => {
   const { runs } = setUp();
   const steps: string[] = [];
   const move = (name: string) =>
@@ -285,7 +285,7 @@ test.each([
   [{ isDangerous: true }, 26, 1],
   [{ isDangerous: true }, 26, 2],
 ])(
-  'an alarm is on again, though the order that switches it off arrives behind the next connection: %o, %i s, %i runs',
+  'after a run the alarm is on again, though the order to switch it off arrives late: %o, %i s, %i runs',
   async (traits, seconds, count) => {
     const { ext } = setUp();
     let isOn = true;

@@ -18,7 +18,7 @@ function setUp() {
   return { orders, machine, reach };
 }
 
-test('a stop that overtakes its order counts all the same', async () => {
+test('a stop that overtakes its order still stops the machine', async () => {
   const { orders, machine, reach } = setUp();
   const moving = orders.send(reach(20, true));
   expect(await orders.cancel(reach(1, false))).toBe(false);
@@ -26,7 +26,7 @@ test('a stop that overtakes its order counts all the same', async () => {
   expect(machine.isMoving).toBe(false);
 });
 
-test('what is ordered behind a stop goes on', async () => {
+test('an order that follows a stop is not stopped', async () => {
   const { orders, machine, reach } = setUp();
   const moving = orders.send(reach(20, true));
   const stopped = orders.cancel(reach(1, false));
@@ -43,7 +43,7 @@ test('a stop fails as long as the machine refuses it', async () => {
   await moving;
 });
 
-test('an order whose answer is lost neither holds a later stop nor has it told again', async () => {
+test('an order without an answer neither delays a later stop nor has it sent twice', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { orders } = setUp();
@@ -58,7 +58,7 @@ test.each([
   ['is stopped again', undefined, 0, 2],
   ['is left alone when something else was ordered since', undefined, 1, 1],
   ["is another phone's when the order was refused", { code: 503 }, 0, 1],
-])('what a slow machine begins behind its stop %s', async (_, refusal, since, stops) => {
+])('work that a slow machine begins after its stop %s', async (_, refusal, since, stops) => {
   const isMoving = ref(false);
   let count = 0;
   const orders = new StoppableOrders(new LateWork(() => isMoving.value, { countOrders: () => count }));
@@ -76,7 +76,7 @@ test.each([
   ['goes on', 0, 3],
   ['is set back', 3600, 4],
 ])(
-  'what a machine does not tell of is stopped again until it has surely begun, if the clock %s',
+  'a machine that does not report its work gets the stop again until the work must have begun, if the clock %s',
   async (_, seconds, stops) => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
@@ -90,7 +90,7 @@ test.each([
   },
 );
 
-test('of two orders that follow each other the second may begin late', async () => {
+test('of two orders in a row the second is stopped, too, when it begins after the stop', async () => {
   const isMoving = ref(false);
   const orders = new StoppableOrders(new LateWork(() => isMoving.value));
   for (const _ of [1, 2]) await orders.send(async () => undefined);
@@ -106,7 +106,7 @@ test('of two orders that follow each other the second may begin late', async () 
   expect(stop).toHaveBeenCalledTimes(2);
 });
 
-test('what passed for moving when the phone fell asleep is not stopped again when it wakes', async () => {
+test('a movement that was known before a sleep of the phone is not stopped again after it', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const rest = { isMissing: () => true, warn: vi.fn() };
@@ -120,8 +120,8 @@ test('what passed for moving when the phone fell asleep is not stopped again whe
 
 test.each([
   ['is stopped, too', () => vi.advanceTimersByTimeAsync(15_000), 2],
-  ["may be somebody else's behind a sleep of the phone", async () => sleepPhone(30), 1],
-])('the next step of what was stopped between two steps %s', async (_, pass, stops) => {
+  ['is left alone after a sleep, as it may be another phone’s', async () => sleepPhone(30), 1],
+])('the next step of work that was stopped between two steps %s', async (_, pass, stops) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const isMoving = ref(false);

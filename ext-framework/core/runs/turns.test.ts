@@ -19,7 +19,7 @@ async function connect(answer: () => Promise<unknown>) {
   return { ext, apis: ext.apis as unknown as Record<'goTo' | 'reset' | 'stop', () => Promise<unknown>> };
 }
 
-test('a request keeps the machine from others until it is answered or lost with its link', async () => {
+test('a request keeps the machine busy until it is answered or its link is lost', async () => {
   const { ext, apis } = await connect(() => new Promise(() => undefined));
   void apis.goTo();
   await expect(apis.reset()).rejects.toMatchObject(busy);
@@ -28,7 +28,7 @@ test('a request keeps the machine from others until it is answered or lost with 
   expect(await apis.reset()).toBe('done');
 });
 
-test('between two steps of a run another phone may begin a job, which no move disturbs', async () => {
+test('a run makes no more moves once another phone has begun a job between two of them', async () => {
   const goTo = vi.fn(async () => 'done');
   const { ext, apis } = await connect(goTo);
   ext.connected = true;
@@ -45,7 +45,7 @@ test('between two steps of a run another phone may begin a job, which no move di
   expect(await apis.goTo()).toBe('done');
 });
 
-test('a move that waits does not begin once the machine was off for a moment, though the cloud kept its link', async () => {
+test('a waiting move does not begin when the LAN was lost for a moment, though the cloud was not', async () => {
   let arrive!: (answer: string) => void;
   const arrival = new Promise<string>((resolve) => {
     arrive = resolve;
@@ -65,7 +65,7 @@ test.each([
   ['a set of moves ends', MOVE, 1, 1],
   ['a calibration goes on', ['make', MOVE], 1, 2],
   ['a calibration that has ordered nothing yet ends', ['make', MOVE], 0, 0],
-] as const)('behind a sleep of the phone %s', async (_, does, movesBefore, expected) => {
+] as const)('after a sleep of the phone %s', async (_, does, movesBefore, expected) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const goTo = vi.fn(async () => 'done');
@@ -86,7 +86,7 @@ test.each([
   await ext.runs.move(() => apis.goTo());
 });
 
-test('nor do moves go on when the user has ordered others since the phone woke', async () => {
+test('moves from before a sleep of the phone do not go on when the user has ordered others since', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { ext, apis } = await connect(async () => 'done');
@@ -101,7 +101,7 @@ test('nor do moves go on when the user has ordered others since the phone woke',
   expect(await next).toBe('done');
 });
 
-test('the first move of a job is not made when an answer wakes the phone ahead of its timers', async () => {
+test('a job from before a sleep makes no move, also when an answer wakes the phone before its timers', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const goTo = vi.fn(async () => 'done');
@@ -114,7 +114,7 @@ test('the first move of a job is not made when an answer wakes the phone ahead o
   expect(await apis.goTo()).toBe('done');
 });
 
-test('what a run has begun counts as long as it goes on', async () => {
+test('the machine stays busy as long as what a run has begun goes on', async () => {
   const { ext, apis } = await connect(async () => 'done');
   const homing = await ext.runs.move(async (within) => ext.runs.begin(MOVE, { second: 'beside', within }));
   const steps: string[] = [];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createFakeStorage } from '../../contract/fake-storage';
 import { ToldOfJob } from './told-of-job';
 
-test('what is told of a job counts for the machine of the model that gets it, and for no other model', () => {
+test('notes on a job count for the machine that gets it, and for no other model', () => {
   const storage = createFakeStorage();
   const processing = { setIsRepeatProcess() {} };
   const toldTo = (instanceId: string, { phone = storage, againProcess = false } = {}) => {

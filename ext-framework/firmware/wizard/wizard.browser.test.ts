@@ -71,7 +71,7 @@ test.each([
   await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
 });
 
-test('an offer goes with the page on which it was made', async () => {
+test('an offer of new firmware closes with its page', async () => {
   const { firmware } = openWizard();
   await button('device.firmware.update_now');
   dispatchEvent(new PopStateEvent('popstate'));
@@ -83,7 +83,7 @@ test.each([
   { told: 'an update', found: { shouldUpdate: true, latestVersion: '2.0.0' }, starts: 1 },
   { told: 'no answer', toasts: ['setting.check_update_fail'] },
 ])(
-  'what the last connection no longer found is looked for anew: $told',
+  '"update now" looks for firmware again when the last connection has found none: $told',
   async ({ found, starts = 0, toasts = [] }) => {
     const { ext, firmware, showOvdToast } = openWizard();
     const start = vi.spyOn(firmware.run, 'start').mockResolvedValue();
@@ -102,7 +102,7 @@ test.each([
   },
 );
 
-test('a hidden update that fails says whose it was, and nothing else, also after a double tap', async () => {
+test('a hidden update that fails is reported with the name of its machine, also after a double tap', async () => {
   const taps = holdTapClock();
   const { ext, firmware, upload, showOvdToast } = openWizard();
   ext.updateDeviceInfo({ name: 'Mine' });
@@ -127,7 +127,7 @@ test.each([
   [{ deviceInfo: { connected: false } }, 'device.firmware.empty_ext'],
   [{ deviceInfo: { currentStatus: 'UPGRADE' } }, 'device.firmware.busy_tips'],
   [{ connector: { isCloudConnected: true } }, 't7k_app.available_processing_equipment'],
-])('with %j nothing begins', async (state, message) => {
+])('with %j no update begins', async (state, message) => {
   const { ext, firmware, showOvdToast } = openWizard();
   Object.assign(ext, state);
   (await button('device.firmware.update_now')).click();

@@ -30,7 +30,7 @@ describe('reports of the machine', () => {
     // States of the job before.
     [['FINISH_PROCESS'], { status: 'Sending', step: 'UPLOAD', isFollowed: true }],
     [['CANCEL_PROCESS', 'IDLE'], { status: 'Sending', step: 'UPLOAD', isFollowed: true }],
-  ])('%j after an upload', async (states, expected) => {
+  ])('that follow an upload set the state of the page: %j', async (states, expected) => {
     const { controller, report } = createFakeMachine();
     controller.handleSpecialProcessStatus();
     controller.currentProcessStatus.value = 'Sending';
@@ -49,7 +49,7 @@ describe('reports of the machine', () => {
     }).toMatchObject(expected);
   });
 
-  it('in words of its own count by their translation, others change nothing', () => {
+  it('in the words of the model are translated, and unknown ones change nothing', () => {
     const definition = { process: { processingStateMap: { P_WORKING: 'START_PROCESS' as const } } };
     const { controller, report } = createFakeMachine({ definition });
     report('P_WORKING');
@@ -62,7 +62,7 @@ describe('reports of the machine', () => {
   it.each([
     ['T1', 'Finish'],
     ['of another phone', 'PROCESSING'],
-  ])('that behind a lost link the job %s has finished leave the page of T1 at %s', (taskId, step) => {
+  ])('that the job %s has finished, heard after a lost link, leave the page of T1 at %s', (taskId, step) => {
     const { ext, controller, report } = createFakeMachine();
     const job = ext.processManager as BaseProcessManager;
     controller.stepName.value = 'PROCESSING';
@@ -76,7 +76,7 @@ describe('reports of the machine', () => {
     expect([controller.stepName.value, controller.triggerMonitoring]).toEqual([step, false]);
   });
 
-  it('that say nothing about the connection leave it as it is known', () => {
+  it('that do not mention the connection leave it as it is known', () => {
     const { ext, controller } = createFakeMachine();
     controller.triggerMonitoring = true;
     ext.deviceInfo = { taskId: 'T1' };
@@ -141,22 +141,25 @@ describe('the time of a job', () => {
   it.each([
     ['at once', ['START_PROCESS', undefined]],
     ['later', [undefined, 'START_PROCESS']],
-  ])('takes in what the machine worked while the connection was lost, told %s', async (_, [first, then]) => {
-    const { ext, controller, report } = createFakeMachine();
-    controller.triggerMonitoring = true;
-    report('START_PROCESS');
-    await pass(5);
-    report('DISCONNECT', { connected: false });
-    await pass(20);
-    expect(controller.timeUse.value).toBe(5000);
-    ext.deviceInfo = { connected: true, ...(first && { currentStatus: 'START_PROCESS' }) };
-    ext.emit('connected');
-    if (then) report(then);
-    await pass(1);
-    expect(controller.timeUse.value).toBe(26_000);
-    report('FINISH_PROCESS');
-    expect(controller.stepName.value).toBe('Finish');
-  });
+  ])(
+    'includes the machine’s work during a lost connection, whether that is reported at once or later: %s',
+    async (_, [first, then]) => {
+      const { ext, controller, report } = createFakeMachine();
+      controller.triggerMonitoring = true;
+      report('START_PROCESS');
+      await pass(5);
+      report('DISCONNECT', { connected: false });
+      await pass(20);
+      expect(controller.timeUse.value).toBe(5000);
+      ext.deviceInfo = { connected: true, ...(first && { currentStatus: 'START_PROCESS' }) };
+      ext.emit('connected');
+      if (then) report(then);
+      await pass(1);
+      expect(controller.timeUse.value).toBe(26_000);
+      report('FINISH_PROCESS');
+      expect(controller.stepName.value).toBe('Finish');
+    },
+  );
 
   it('goes on below zero, which the page does not show', async () => {
     const { controller, report } = createFakeMachine(countingDown);

@@ -94,7 +94,7 @@ describe('an upload', () => {
     expect(ext.hasUploadGcode).toBe(false);
   });
 
-  it('is not sent once its page was left, unless it has none', async () => {
+  it('is not sent once its page was left, unless it needs no page', async () => {
     const { controller, onCheckResult, onProgress, onUploaded, send, start, transfer } = createUpload();
     controller.setRouterBack(true);
     await start();
@@ -151,7 +151,7 @@ describe('a cancelled upload', () => {
     },
   );
 
-  it('is told to the machine again once the transfer has begun', async () => {
+  it('is sent to the machine again once the transfer has begun', async () => {
     const { ext, controller, onProgress, progress, send, start, transfer } = createUpload();
     const uploading = start();
     await vi.waitFor(() => expect(send).toHaveBeenCalled());
@@ -197,16 +197,19 @@ it.each([
   ['with another head', 'T0', new Error('another head'), undefined],
   ['on its own model', 'SabloMax_A1_1700000000000', undefined, 'earlier program'],
   ['on another model', 'LR330_B1_1700000000000', undefined, undefined],
-])('an earlier job that is brought back %s', async (_, taskId, refusal, sent) => {
-  const assertSameParts = async () => {
-    if (refusal) throw refusal;
-  };
-  const files = { ...prepared, [`/app/task/${taskId}/gcode.txt`]: 'earlier program' };
-  const { ext, controller, disk } = createFakeMachine({ files, machine: { assertSameParts } });
-  expect(await controller.copyProcessSource(taskId)).toBe(sent && taskId);
-  await ext.genTaskIdApp().catch(() => undefined);
-  expect(disk.get('/app/task/T1/gcode.txt')).toBe(sent);
-});
+])(
+  'an earlier job can be repeated only on the same model with the same head: %s',
+  async (_, taskId, refusal, sent) => {
+    const assertSameParts = async () => {
+      if (refusal) throw refusal;
+    };
+    const files = { ...prepared, [`/app/task/${taskId}/gcode.txt`]: 'earlier program' };
+    const { ext, controller, disk } = createFakeMachine({ files, machine: { assertSameParts } });
+    expect(await controller.copyProcessSource(taskId)).toBe(sent && taskId);
+    await ext.genTaskIdApp().catch(() => undefined);
+    expect(disk.get('/app/task/T1/gcode.txt')).toBe(sent);
+  },
+);
 
 describe('a command', () => {
   const never = () => new Promise<never>(() => undefined);
@@ -219,7 +222,7 @@ describe('a command', () => {
     ['pauseProcess', 'pauseProcessing', failing],
     ['restartProcess', 'restartProcessing', refusedBy('gapClose')],
     ['restartProcess', 'restartProcessing', failing],
-  ] as const)('%s that is refused or fails does not pass for done', async (command, request, answer) => {
+  ] as const)('%s that is refused or fails does not count as done', async (command, request, answer) => {
     const { controller, report } = createFakeMachine({ machine: { [request]: answer } });
     controller.triggerMonitoring = true;
     report('START_PROCESS');
@@ -291,7 +294,7 @@ describe('a command', () => {
   });
 });
 
-it('says of a printer, which prints in its own way, that it takes no programs', async () => {
+it('an upload to a printer, which takes no programs, fails as not available', async () => {
   const { controller } = createFakeMachine({ machine: { uploadGCode: undefined } });
   const upload = controller.uploadGCode(vi.fn(), vi.fn(), vi.fn());
   await expect(upload).rejects.toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });

@@ -84,7 +84,7 @@ describe('a job', () => {
     expect(controller.hasCalculateGCode).toBe(false);
   });
 
-  it('begins where the rotary attachment stands, and the next one does not', async () => {
+  it('begins where the rotary attachment stands, as long as its place is known', async () => {
     const area = { key: 'LASER_CYLINDER', width: 200, height: 100, startX: 1, startY: 2 };
     const definition = { processingArea: { base: { width: 1, height: 1 }, data: [area] } };
     const centralAxis = { centralAxisPosition: 40 as number | undefined };
@@ -156,7 +156,7 @@ describe('the check before a job', () => {
     driver.destroy();
   });
 
-  it('goes by what was measured meanwhile, not by another design that the user has opened', async () => {
+  it('uses a height that is measured meanwhile, but not that of another design which the user has opened', async () => {
     const { controller, parser, canvas, dataSource } = createJob();
     const open = (canvasId: string, focalLen: number) =>
       Object.assign(dataSource, {
@@ -193,7 +193,7 @@ describe('the check before a job', () => {
     ['another job', false, ({ controller }) => controller.parseData({ isWalkBorder: false, canvasData: [] })],
     ['another design', false, ({ dataSource }) => Object.assign(dataSource, { canvasId: 'c2' })],
   ])(
-    'that took too long still opens the job later, with %s meanwhile: %s',
+    'that took too long still opens the job later, unless something else was begun: %s meanwhile, opened: %s',
     async (_, isOpened, meanwhile) => {
       vi.useFakeTimers();
       const job = createJob();

@@ -6,7 +6,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 describe('a cancel while the order is on its way', () => {
-  it('stops at once, after three seconds and behind the answer, and is confirmed then', async () => {
+  it('stops the machine at once, after three seconds and after the answer, and is confirmed then', async () => {
     const { delivery, heard, order, pass } = createMachine();
     const job = order();
     await pass();
@@ -20,7 +20,7 @@ describe('a cancel while the order is on its way', () => {
   });
 
   it.each([500, 2000])(
-    'stops behind an answer after %i ms, too, where it joins the end of a frame',
+    'stops the machine also after an answer that comes after %i ms, while a frame is being ended',
     async (ms) => {
       const { delivery, heard, order, pass } = createMachine({ stop: () => sleep(700) });
       const job = order();
@@ -56,13 +56,13 @@ describe('a cancel while the order is on its way', () => {
   it.each([
     ['is confirmed once the machine has begun the job', '', 'START_PROCESS', 'done'],
     [
-      'is not when that may be the run before',
+      'is not confirmed when the reported job may be an earlier run',
       'T1',
       'START_PROCESS',
       expect.stringMatching('may still start'),
     ],
     [
-      'is not while the one before may still wait',
+      'is not confirmed while the machine may still hold an earlier job',
       'T0',
       'BEFORE_START',
       expect.stringMatching('may still start'),
@@ -78,7 +78,7 @@ describe('a cancel while the order is on its way', () => {
     expect(await cancelled).toEqual(end);
   });
 
-  it('leaves no lost answer in the way of the next job', async () => {
+  it('does not make the next job wait for the lost answer', async () => {
     const { delivery, heard, order, pass, report } = createMachine();
     order();
     await pass();
@@ -95,24 +95,27 @@ describe('a cancel while the order is on its way', () => {
 test.each([
   ['ends late', true, 'done', 2],
   ['goes on', false, expect.stringMatching('may still start'), 3],
-])('a machine that refuses a second stop and %s', async (_, isLate, end, stops) => {
-  const answers = [async () => ({})];
-  const looks = [false, isLate];
-  const { delivery, heard, report } = createMachine({
-    stop: () => answers.shift()?.() ?? Promise.reject(refusal),
-    isStopped: async () => looks.shift()!,
-  });
-  report('START_PROCESS', 'T1');
-  expect(await settled(delivery.cancel())).toEqual(end);
-  expect(heard).toHaveLength(stops);
-});
+])(
+  'when the machine refuses a second stop, a cancel has succeeded only if the job has ended: it %s',
+  async (_, isLate, end, stops) => {
+    const answers = [async () => ({})];
+    const looks = [false, isLate];
+    const { delivery, heard, report } = createMachine({
+      stop: () => answers.shift()?.() ?? Promise.reject(refusal),
+      isStopped: async () => looks.shift()!,
+    });
+    report('START_PROCESS', 'T1');
+    expect(await settled(delivery.cancel())).toEqual(end);
+    expect(heard).toHaveLength(stops);
+  },
+);
 
 describe('a job that is between two steps as its machine refuses the stop', () => {
   it.each([
     ['goes on', 'START_PROCESS', 'at once'],
     ['goes on without a report', 'START_PROCESS', 'when it is asked'],
     ['has ended', 'IDLE', 'when it is asked'],
-  ])('counts as cancelled once it is stopped or at rest: one that %s', async (_, next, heardOf) => {
+  ])('counts as cancelled only once it is stopped or has ended: it %s', async (_, next, heardOf) => {
     let state = 'IDLE';
     const machine = createMachine({
       async stop() {
@@ -150,7 +153,7 @@ describe('a job that is between two steps as its machine refuses the stop', () =
   });
 });
 
-describe('a job that goes on behind answered stops', () => {
+describe('a job that goes on after answered stops', () => {
   const cancelDeaf = async () => {
     let isDeaf = true;
     const machine = createMachine({ isStopped: async () => !isDeaf });
@@ -171,7 +174,7 @@ describe('a job that goes on behind answered stops', () => {
     expect(heard).toEqual(['stop']);
   });
 
-  it('can be begun anew at the machine once it has ended', async () => {
+  it('can be started again at the machine once it has ended', async () => {
     const { heard, listen, pass, report } = await cancelDeaf();
     listen();
     report('CANCEL_PROCESS', 'T1');
@@ -183,19 +186,22 @@ describe('a job that goes on behind answered stops', () => {
 
 test.each([
   ['another phone has begun since', 'T1', 'done'],
-  ['was at work all the time, without a name', '', expect.stringMatching('may still start')],
-])('a stopped machine that tells of a job that %s', async (_, taskBefore, end) => {
-  const machine = createMachine({
-    async isStopped() {
-      machine.report('START_PROCESS', 'T2');
-      return false;
-    },
-  });
-  machine.report('START_PROCESS', taskBefore);
-  expect(await settled(machine.delivery.cancel())).toEqual(end);
-});
+  ['ran all the time, without a name', '', expect.stringMatching('may still start')],
+])(
+  'a cancel counts as done on a machine that still works only if the job is a new one: a job that %s',
+  async (_, taskBefore, end) => {
+    const machine = createMachine({
+      async isStopped() {
+        machine.report('START_PROCESS', 'T2');
+        return false;
+      },
+    });
+    machine.report('START_PROCESS', taskBefore);
+    expect(await settled(machine.delivery.cancel())).toEqual(end);
+  },
+);
 
-test('a second tap on cancel is told what the machine answers, while the first request is lost', async () => {
+test('a second tap on cancel gets the machine’s answer, though the first request is lost', async () => {
   const answers = [never];
   const { delivery, pass } = createMachine({ stop: () => (answers.shift() ?? (async () => ({})))() });
   const taps = [settled(delivery.cancel())];
@@ -205,7 +211,7 @@ test('a second tap on cancel is told what the machine answers, while the first r
   expect(await Promise.race([Promise.all(taps), pass(1000)])).toEqual(['done', 'done']);
 });
 
-test('the late answer to a stop that came ahead of the job says nothing of the one behind it', async () => {
+test('the late answer to a stop from before the job does not confirm the cancel of the job', async () => {
   const answers = [() => sleep(2000), never, never];
   const { delivery, order, pass } = createMachine({ stop: () => (answers.shift() ?? never)() });
   const job = order();
@@ -216,7 +222,7 @@ test('the late answer to a stop that came ahead of the job says nothing of the o
   expect(await Promise.race([cancelled, pass(5000)])).not.toBe('done');
 });
 
-test('a job whose user has left on its way ends, though the machine is too busy for that at first', async () => {
+test('a job that was on its way when the user left is stopped, though the machine refuses that at first', async () => {
   const refusals = [refusal, refusal];
   const stop = async () => {
     if (refusals.length) throw refusals.pop();
@@ -239,7 +245,7 @@ test.each([
   ['is still on its way', false],
   ['has been answered', true],
 ])(
-  'a cancelled job that the machine tells of late does not take the next one with it, which %s',
+  'the next job is not stopped when the machine reports the cancelled one late: the next job %s',
   async (_, isAnswered) => {
     const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
     order('T1').answer();
@@ -259,7 +265,7 @@ test.each([
   },
 );
 
-test('a cancel also ends the job that had to give way before the machine told of it', async () => {
+test('a cancel also stops an earlier job that was replaced before the machine reported it', async () => {
   const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
   for (const taskId of ['T1', 'T2']) {
     order(taskId).answer();
@@ -273,7 +279,7 @@ test('a cancel also ends the job that had to give way before the machine told of
   expect(heard).toEqual(['T1', 'T2', 'stop', 'stop']);
 });
 
-test('a cancel is not confirmed while an order before the cancelled job is without an answer', async () => {
+test('a cancel is not confirmed while an order from before the cancelled job is unanswered', async () => {
   const { delivery, order, pass, report } = createMachine({ isStopped: async () => true });
   const lost = order('T1');
   await pass();
@@ -285,7 +291,7 @@ test('a cancel is not confirmed while an order before the cancelled job is witho
   expect(await settled(delivery.cancel())).toMatch('may still start');
 });
 
-test('a job that was cancelled before the machine told of it does not take the next frame with it', async () => {
+test('the next frame is not stopped in place of a cancelled job that the machine has not reported yet', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine({
     isStopped: async () => true,
     framesAsJob: true,
@@ -316,7 +322,7 @@ test('a stop that is refused late leaves the next job alone', async () => {
   expect(heard).toEqual(['stop', 'stop', 'T2']);
 });
 
-test('a job ends that begins while a machine without one refuses its cancel', async () => {
+test('a job that begins after an idle machine has refused its cancel is stopped', async () => {
   const answers = [() => Promise.reject(refusal)];
   const { delivery, heard, order, pass, report } = createMachine({
     stop: () => (answers.shift() ?? (async () => ({})))(),
@@ -328,7 +334,7 @@ test('a job ends that begins while a machine without one refuses its cancel', as
   expect(heard).toEqual(['T1', 'stop', 'stop']);
 });
 
-test('a job that begins right ahead of the refusal of its cancel ends', async () => {
+test('a job that begins right before the machine refuses its cancel is stopped', async () => {
   const stops = [
     async () => {
       report('BEFORE_START', 'T1');
@@ -344,10 +350,10 @@ test('a job that begins right ahead of the refusal of its cancel ends', async ()
 });
 
 test.each<[string, { joins?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][] }]>([
-  ['right ahead of the refusal', { news: [[50, 'START_PROCESS']] }],
-  ['behind the refusal', { news: [[500, 'START_PROCESS']] }],
+  ['right before the machine refuses the stop', { news: [[50, 'START_PROCESS']] }],
+  ['after the refusal', { news: [[500, 'START_PROCESS']] }],
   [
-    'behind the refusal, and rests once more ahead of the next one',
+    'after the refusal, and rests once more before the next one',
     {
       news: [
         [500, 'START_PROCESS'],
@@ -356,9 +362,9 @@ test.each<[string, { joins?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][]
       ],
     },
   ],
-  ['behind the end of a frame, which the cancel joins', { joins: true, news: [[500, 'START_PROCESS']] }],
-  ['long behind that', { joins: true, news: [[1800, 'START_PROCESS']] }],
-])('a cancelled job ends that goes on with its next step %s', async (_, { joins, news }) => {
+  ['after the end of a frame, which the cancel joins', { joins: true, news: [[500, 'START_PROCESS']] }],
+  ['long after the end of a frame, which the cancel joins', { joins: true, news: [[1800, 'START_PROCESS']] }],
+])('a cancelled job is stopped when it goes on with its next step %s', async (_, { joins, news }) => {
   const machine = createMachine({
     stop: async () => {
       await sleep(40);

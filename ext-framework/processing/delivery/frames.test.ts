@@ -6,7 +6,7 @@ import { createMachine, refusal, settled } from './fake-machine';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a cancel that was tapped behind the end of a frame is kept when neither gets an answer', async () => {
+test('a cancel during the end of a frame is sent again later when neither gets an answer', async () => {
   let isSilent = true;
   const stop = async () => {
     if (isSilent) await sleep(5000).then(() => Promise.reject(new Error('timeout')));
@@ -27,26 +27,29 @@ test('a cancel that was tapped behind the end of a frame is kept when neither ge
 
 test.each([
   ['', 0],
-  [' and that was changed long before', 1],
-])('a frame whose cancel was lost%s is ended when the machine is heard again', async (_, changes) => {
-  let stop = () => Promise.reject(new Error('timeout'));
-  const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
-  ext.deviceInfo = { connected: true };
-  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
-  report('FRAME_WORKING');
-  if (changes > 0) await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
-  await pass(changes * 40_000);
-  const cancelled = settled(delivery.cancel());
-  report('DISCONNECT');
-  expect(await cancelled).not.toBe('done');
-  stop = async () => ({}) as never;
-  heard.length = 0;
-  report('FRAME_WORKING');
-  await pass();
-  expect(heard).toEqual(['stop']);
-});
+  ['of a frame that was changed long before', 1],
+])(
+  'after a lost cancel%s, a running frame is stopped as soon as the machine reports it',
+  async (_, changes) => {
+    let stop = () => Promise.reject(new Error('timeout'));
+    const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+    ext.deviceInfo = { connected: true };
+    await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+    report('FRAME_WORKING');
+    if (changes > 0) await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+    await pass(changes * 40_000);
+    const cancelled = settled(delivery.cancel());
+    report('DISCONNECT');
+    expect(await cancelled).not.toBe('done');
+    stop = async () => ({}) as never;
+    heard.length = 0;
+    report('FRAME_WORKING');
+    await pass();
+    expect(heard).toEqual(['stop']);
+  },
+);
 
-test('marks that were taken back are also stopped when the machine begins them behind a frame', async () => {
+test('cancelled focus marks are stopped also when the machine begins them after a later frame', async () => {
   const { delivery, heard, hear, order, report } = createMachine({ isStopped: async () => true });
   const marks = order('');
   marks.answer();
@@ -60,7 +63,7 @@ test('marks that were taken back are also stopped when the machine begins them b
   expect(heard).toEqual(['stop']);
 });
 
-test('a frame that was changed before the machine had begun it is known as the own one to its end', async () => {
+test('when a frame is changed before it has begun, both of its runs count as this phone’s, but no later one', async () => {
   const { ext, delivery, report } = createMachine();
   ext.deviceInfo = { connected: true };
   for (const _ of ['first', 'changed'])
@@ -74,7 +77,7 @@ test('a frame that was changed before the machine had begun it is known as the o
   expect(known).toEqual([true, false, true, false, false]);
 });
 
-test('a frame is still the own one behind a moment of idleness, and a job without a name is not', async () => {
+test('after a moment of idleness a frame still counts as this phone’s, but a job without a name does not', async () => {
   const { delivery, report } = createMachine({ framesAsJob: true });
   await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
   const known = ['BEFORE_START', 'IDLE', 'BEFORE_START', 'START_PROCESS'].map((word) => {
@@ -87,19 +90,22 @@ test('a frame is still the own one behind a moment of idleness, and a job withou
 test.each([
   { word: 'FRAME_WORKING', framesAsJob: false },
   { word: 'BEFORE_START', framesAsJob: true },
-])('a frame told as $word ends as a job begins in its place, and not before', async (told) => {
-  const { ext, delivery, report } = createMachine(told);
-  ext.deviceInfo = { connected: true };
-  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
-  report(told.word);
-  report('AUTOFOCUS');
-  report('BEFORE_START', 'of another phone');
-  expect(delivery.frames.mayRun).toBe(true);
-  report('START_PROCESS', 'of another phone');
-  expect(delivery.frames.mayRun).toBe(false);
-});
+])(
+  'a frame reported as $word may still run while another phone’s job waits, but not once that has begun',
+  async (told) => {
+    const { ext, delivery, report } = createMachine(told);
+    ext.deviceInfo = { connected: true };
+    await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+    report(told.word);
+    report('AUTOFOCUS');
+    report('BEFORE_START', 'of another phone');
+    expect(delivery.frames.mayRun).toBe(true);
+    report('START_PROCESS', 'of another phone');
+    expect(delivery.frames.mayRun).toBe(false);
+  },
+);
 
-test('a frame that is changed while it runs stays the own one, though the machine tells nothing of that', async () => {
+test('a frame that is changed while it runs stays this phone’s, though the machine does not report the change', async () => {
   const { ext, delivery, report } = createMachine();
   ext.deviceInfo = { connected: true };
   const frame = () => delivery.orderFrame(delivery.beginFrame(), async () => undefined);
@@ -115,7 +121,7 @@ test('a frame that is changed while it runs stays the own one, though the machin
   expect(delivery.frames.isAtWork).toBe(false);
 });
 
-test('a frame is over that has ended while the machine refused a change of it, and else is the own one', async () => {
+test('after a refused change a frame is still this phone’s, unless it has ended meanwhile', async () => {
   const { ext, delivery, report } = createMachine();
   ext.deviceInfo = { connected: true };
   const change = (meanwhile?: string) =>
@@ -131,7 +137,7 @@ test('a frame is over that has ended while the machine refused a change of it, a
   expect(delivery.frames).toMatchObject({ isDue: false, isOver: true });
 });
 
-test('a job burns on though its machine tells late of the frame before it', async () => {
+test('a job is not stopped when the machine reports the frame before it late', async () => {
   const { ext, delivery, heard, hear, order, report } = createMachine();
   ext.deviceInfo = { connected: true };
   await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
@@ -142,7 +148,7 @@ test('a job burns on though its machine tells late of the frame before it', asyn
   expect(heard).toEqual(['frame', 'T1']);
 });
 
-test('a job whose name comes late, behind a sleep of the phone, is not taken for the frame before it', async () => {
+test('a job that the machine names only after a sleep of the phone is not stopped as the frame before it', async () => {
   const { ext, delivery, heard, hear, order, pass, report } = createMachine({ framesAsJob: true });
   ext.deviceInfo = { connected: true };
   await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
@@ -158,7 +164,7 @@ test('a job whose name comes late, behind a sleep of the phone, is not taken for
   expect(heard).toEqual(['frame', 'T1']);
 });
 
-test('a frame of which the machine never tells is not waited for without end, though it refuses a change', async () => {
+test('the phone does not wait forever for a frame that the machine never reports', async () => {
   const { delivery, hear, pass } = createMachine();
   await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
   const change = hear('frame', () => Promise.reject(refusal));
@@ -168,7 +174,7 @@ test('a frame of which the machine never tells is not waited for without end, th
   expect(delivery.frames.isDue).toBe(false);
 });
 
-test('a frame that was cancelled without an answer is still ended when the job before it is taken up', async () => {
+test('a frame whose cancel got no answer is stopped also when the phone takes up an earlier job', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
   ext.deviceInfo = { connected: true };
@@ -182,7 +188,7 @@ test('a frame that was cancelled without an answer is still ended when the job b
   expect(heard).toEqual(['stop']);
 });
 
-test('a new frame is not ended for the last one, whose end got no answer while a job was named', async () => {
+test('the unanswered end of a frame does not stop the next frame, also if the machine names a job', async () => {
   let failure: unknown = new Error('timeout');
   const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => Promise.reject(failure) });
   ext.deviceInfo = { connected: true };
@@ -198,7 +204,7 @@ test('a new frame is not ended for the last one, whose end got no answer while a
 });
 
 test.each(['START_PROCESS', 'BEFORE_START'])(
-  'who ends a frame that was refused ends no job that another phone has sent since: %s',
+  'ending a refused frame does not stop a job that another phone has sent since: %s',
   async (state) => {
     const { delivery, heard, hear, report } = createMachine();
     const refuse = hear('frame', () => Promise.reject(refusal));
@@ -215,7 +221,7 @@ test.each(
     { state, frame: 'BEFORE_START' },
   ]),
 )(
-  'a screen that ends its frame once more ends no own job that has taken its place: $state behind $frame',
+  'ending a frame that is already over does not stop the job that has followed it: $state after $frame',
   async ({ state, frame }) => {
     const framesAsJob = frame === 'BEFORE_START';
     const { ext, delivery, heard, hear, order, report } = createMachine({ framesAsJob });
@@ -233,8 +239,8 @@ test.each(
 );
 
 test.each([
-  { wish: 'who ends his frame while his job is being ordered wants that', isCancelled: false },
-  { wish: 'unless he cancels it meanwhile', isCancelled: true },
+  { wish: 'a user who ends his frame while his job is being sent keeps the job', isCancelled: false },
+  { wish: 'a job that the user cancels while his frame is being ended is stopped', isCancelled: true },
 ])('$wish', async ({ isCancelled }) => {
   const { delivery, heard, hear, order, pass, report } = createMachine({
     isStopped: () => sleep(500).then(() => true),
@@ -253,7 +259,7 @@ test.each([
   expect(heard).toEqual(isCancelled ? ['stop'] : []);
 });
 
-test('nor who ends one that was changed, and that somebody else has ended before', async () => {
+test('ending a frame that somebody else has ended stops no job of another phone, only a late change of the frame', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   ext.deviceInfo = { connected: true };
   const frame = () => delivery.orderFrame(delivery.beginFrame(), hear('frame'));
@@ -269,7 +275,7 @@ test('nor who ends one that was changed, and that somebody else has ended before
   expect(heard).toEqual(['frame', 'frame', 'stop']);
 });
 
-test('nor one that has taken the place of a job which is only now found to be the own', async () => {
+test('ending a frame does not stop another phone’s job that has replaced a job of this phone', async () => {
   const { delivery, heard, report } = createMachine();
   report('START_PROCESS', 'of another phone');
   delivery.takeUp('T1');
@@ -277,7 +283,7 @@ test('nor one that has taken the place of a job which is only now found to be th
   expect(heard).toEqual([]);
 });
 
-test('who ends another phone’s frame does not end its job, which begins ahead of the answer', async () => {
+test('ending another phone’s frame does not stop that phone’s job, which begins before the answer', async () => {
   const { ext, delivery, heard, report } = createMachine({
     stop: async () => report('START_PROCESS', 'of another phone'),
     isStopped: async () => false,
@@ -288,7 +294,7 @@ test('who ends another phone’s frame does not end its job, which begins ahead 
   expect(heard).toEqual(['stop']);
 });
 
-test('marks that burn end with the frame for which their user takes them', async () => {
+test('ending a frame also stops focus marks that are being burnt', async () => {
   const { delivery, heard, order, report } = createMachine();
   const marks = order('');
   marks.answer();
@@ -298,7 +304,7 @@ test('marks that burn end with the frame for which their user takes them', async
   expect(heard).toEqual(['', 'stop']);
 });
 
-test('a frame that was sent in place of another is not stopped when that one is answered behind it', async () => {
+test('a changed frame is not stopped when the frame before it is answered late', async () => {
   const { delivery, heard, hear, pass, report } = createMachine({ framesAsJob: true });
   let answer = () => {};
   const sending = new Promise<void>((resolve) => (answer = resolve));
@@ -336,7 +342,7 @@ test.each<[string, 'stopFrame' | 'cancel', () => Promise<unknown>]>([
   expect([await ended, ext.deviceInfo.currentStatus]).toEqual(['done', 'CANCEL_PROCESS']);
 });
 
-test('a frame whose LAN was lost behind its file does not begin through the cloud', async () => {
+test('a frame does not begin through the cloud when the LAN was lost after its file was sent', async () => {
   const { ext, delivery, heard, hear } = createMachine({ cloudStop: async () => ({}) });
   Object.assign(ext.connector!, { isLocalConnected: false });
   const ordered = delivery.orderFrame(delivery.beginFrame(), hear('frame'));

@@ -42,7 +42,7 @@ async function cancelAtRest({ isFound = false, isNamed = false, framesAsJob = fa
   return { ...machine, goOn, setSilent, getState: () => state };
 }
 
-test('a cancelled job is stopped at its next step, though a screen has ended its frame since', async () => {
+test('a job that is cancelled between two steps is stopped at the next, though a screen has ended its frame since', async () => {
   const { delivery, pass, goOn, getState } = await cancelAtRest();
   void settled(delivery.stopFrame());
   await pass(2000);
@@ -56,7 +56,7 @@ test.each([
   ['T2', 'T2'],
   ['T1', 'T1'],
 ])(
-  'a cancelled job is stopped at its next step, told as "%s", though the machine has refused %s since',
+  'a cancelled job is stopped at its next step, reported as "%s", though the machine has refused %s since',
   async (name, next) => {
     const { delivery, pass, goOn, getState } = await cancelAtRest();
     const refused = delivery.orderJob(delivery.beginJob(), next, () => Promise.reject(refusal));
@@ -67,7 +67,7 @@ test.each([
   },
 );
 
-test('a cancelled job is stopped at its next step, told without a name, though the machine has refused a frame since', async () => {
+test('a cancelled job is stopped at its next step without a name, though the machine has refused a frame since', async () => {
   const { delivery, pass, goOn, getState } = await cancelAtRest({ framesAsJob: true });
   const refused = delivery.orderFrame(delivery.beginFrame(), () => Promise.reject(refusal));
   await expect(refused).rejects.toBe(refusal);
@@ -76,7 +76,7 @@ test('a cancelled job is stopped at its next step, told without a name, though t
   expect(getState()).toBe('CANCEL_PROCESS');
 });
 
-test('nor does it go on because the machine has refused that to the user', async () => {
+test('a cancelled job is stopped at its next step, though the machine has refused to let the user continue it', async () => {
   const { delivery, pass, goOn, getState } = await cancelAtRest({ isNamed: true });
   expect(await settled(delivery.start(() => Promise.reject(refusal)))).toBe('refused');
   goOn();
@@ -84,7 +84,7 @@ test('nor does it go on because the machine has refused that to the user', async
   expect(getState()).toBe('CANCEL_PROCESS');
 });
 
-test('but it does when the user wants that and the machine has only been quicker', async () => {
+test('a cancelled job goes on if the user continues it, also when the machine refuses as it was quicker', async () => {
   const { delivery, pass, goOn, getState, report } = await cancelAtRest({ isNamed: true });
   const start = async () => {
     goOn();
@@ -97,10 +97,10 @@ test('but it does when the user wants that and the machine has only been quicker
 });
 
 test.each([
-  ['ahead of', true],
-  ['behind', false],
+  ['before', true],
+  ['after', false],
 ])(
-  'a cancelled frame is stopped whose machine goes on %s its refusal of the next one',
+  'a cancelled frame is stopped when it goes on %s the machine has refused the next one',
   async (_, isEarly) => {
     const { delivery, ext, heard, pass, report } = createMachine({ stop: () => Promise.reject(refusal) });
     ext.deviceInfo = { connected: true };
@@ -125,7 +125,7 @@ test.each([
   ['job', 'T2'],
   ['frame', ''],
 ])(
-  'a %s that is on its way stands, though the cancelled job before it is only now ended',
+  'a %s that is being sent is not stopped when the cancelled job before it only ends now',
   async (kind, taskId) => {
     const { delivery, heard, pass, report } = createMachine({
       stop: () => sleep(50).then(() => Promise.reject(refusal)),
@@ -150,7 +150,7 @@ test.each([
   },
 );
 
-test('who leaves a machine that rests behind a cancel is told when it can’t go on any more', async () => {
+test('after a cancel between two steps, a phone that leaves the machine is told when the job is really stopped', async () => {
   const { delivery, pass, goOn, getState } = await cancelAtRest();
   const left = delivery.whenRestOver()!.then(getState);
   await pass(2000);
@@ -159,7 +159,7 @@ test('who leaves a machine that rests behind a cancel is told when it can’t go
   expect([await left, delivery.whenRestOver()]).toEqual(['CANCEL_PROCESS', undefined]);
 });
 
-test('a cancel that has met a rest too short to be heard of is sent again', async () => {
+test('a cancel that the machine refuses in a short, unreported rest is sent again', async () => {
   const answers = [() => Promise.reject(refusal)];
   const { delivery, heard, report } = createMachine({
     stop: async () => answers.shift()?.(),
@@ -169,7 +169,7 @@ test('a cancel that has met a rest too short to be heard of is sent again', asyn
   expect([await settled(delivery.cancel()), heard]).toEqual(['done', ['stop', 'stop']]);
 });
 
-test('a cancelled job that goes on while its machine is lost is stopped as soon as that is found', async () => {
+test('a cancelled job that goes on while the machine is not connected is stopped at the next connection', async () => {
   const { ext, pass, report, goOn, getState } = await cancelAtRest();
   report('DISCONNECT', 'T1');
   ext.connected = false;
@@ -181,7 +181,7 @@ test('a cancelled job that goes on while its machine is lost is stopped as soon 
   expect(getState()).toBe('CANCEL_PROCESS');
 });
 
-test('a cancelled job is stopped whose next step began as the link was lost', async () => {
+test('a cancelled job whose next step began as the link was lost is stopped at the next connection', async () => {
   let state = 'START_PROCESS';
   const { ext, delivery, pass, report } = createMachine({
     async stop() {
@@ -213,7 +213,7 @@ test.each([
   ['T1', true, 'CANCEL_PROCESS'],
   ['', true, 'START_PROCESS'],
 ])(
-  'behind a sleep of the phone a machine that rested at the cancel is at task "%s", its link lost: %s',
+  'after a sleep of the phone a cancelled job is stopped only if the machine names it: task "%s", link lost: %s',
   async (taskId, isLost, expected) => {
     const { ext, pass, report, goOn, getState, setSilent } = await cancelAtRest();
     goOn(taskId);
@@ -234,14 +234,14 @@ test.each([
   },
 );
 
-test('a cancelled job is stopped at its next step, though its machine was lost until it rested', async () => {
+test('a job that rests when the machine is found again can be cancelled: it is stopped at its next step', async () => {
   const { pass, goOn, getState } = await cancelAtRest({ isFound: true });
   goOn();
   await pass(20_000);
   expect(getState()).toBe('CANCEL_PROCESS');
 });
 
-test('who leaves a machine right behind his cancel is told when that has got through', async () => {
+test('a phone that leaves a machine right after a cancel is told when the machine has answered that', async () => {
   const { delivery, pass } = createMachine({ stop: () => sleep(3000) });
   void settled(delivery.cancel());
   let isOver = false;
@@ -256,29 +256,32 @@ test('who leaves a machine right behind his cancel is told when that has got thr
 
 test.each([
   ['rests between two steps', ['START_PROCESS', 'IDLE'], 0, true],
-  ['rests as it is found behind a gap', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 5000, true],
-  ['was lost for long', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 30_000, false],
+  ['rests when the machine is found after a gap', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 5000, true],
+  ['was out of reach for long', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 30_000, false],
   ['went on as the phone fell asleep', ['START_PROCESS', 'asleep', 'DISCONNECT', 'IDLE'], 0, false],
   ['has finished', ['START_PROCESS', 'FINISH_PROCESS', 'IDLE'], 0, false],
   ['has not begun', ['BEFORE_START', 'IDLE'], 0, false],
-])('whether nothing else may begin on a machine whose job %s', async (_, states, gapMs, isKept) => {
-  const { ext, delivery, report, pass } = createMachine();
-  for (const state of states) {
-    if (state === 'asleep') {
-      sleepPhone(600);
-      continue;
+])(
+  'a frame is refused as long as a job may rest between two steps: a job that %s',
+  async (_, states, gapMs, isKept) => {
+    const { ext, delivery, report, pass } = createMachine();
+    for (const state of states) {
+      if (state === 'asleep') {
+        sleepPhone(600);
+        continue;
+      }
+      report(state, state === 'IDLE' ? '' : 'T1');
+      if (state === 'DISCONNECT') await pass(gapMs);
     }
-    report(state, state === 'IDLE' ? '' : 'T1');
-    if (state === 'DISCONNECT') await pass(gapMs);
-  }
-  const frame = () => settled(delivery.orderFrame(delivery.beginFrame(), async () => undefined));
-  expect([ext.isHeadAtJob, await frame()]).toEqual([isKept, isKept ? 'device is busy / working' : 'done']);
-  // The gap counts as a part of the rest.
-  await pass(Math.max(20_000 - gapMs, 0));
-  expect([ext.isHeadAtJob, await frame()]).toEqual([false, 'done']);
-});
+    const frame = () => settled(delivery.orderFrame(delivery.beginFrame(), async () => undefined));
+    expect([ext.isHeadAtJob, await frame()]).toEqual([isKept, isKept ? 'device is busy / working' : 'done']);
+    // The gap counts as a part of the rest.
+    await pass(Math.max(20_000 - gapMs, 0));
+    expect([ext.isHeadAtJob, await frame()]).toEqual([false, 'done']);
+  },
+);
 
-test('who has cancelled a job that rests may have the machine do something else, until his next job rests', async () => {
+test('after a cancel between two steps the machine is free for other work, until the next job rests', async () => {
   const { ext, order, report, pass } = await cancelAtRest();
   expect(ext.isHeadAtJob).toBe(false);
   const next = order('T2');
@@ -290,7 +293,7 @@ test('who has cancelled a job that rests may have the machine do something else,
   expect(ext.isHeadAtJob).toBe(true);
 });
 
-test('a job that is paused as it rests gives way to nothing else, until it is cancelled', async () => {
+test('a job that is paused between two steps keeps the machine from other work until it is cancelled', async () => {
   const { ext, delivery, report, pass } = createMachine({ tellsState: true });
   report('START_PROCESS', 'T1');
   report('IDLE');
@@ -306,31 +309,34 @@ test.each([
   ['goes on with a job', ['START_PROCESS'], 'stop'],
   ['warms up for the next step', ['HEAT_STARTED', 'HEAT_STOPED', 'START_PROCESS'], 'stop'],
   ['ends its measurement, and goes on with a job', ['IDLE', 'START_PROCESS'], 'stop', 'AUTOFOCUS'],
-  ['refuses the next job, and goes on with one', ['refusal', 'START_PROCESS'], 'stop'],
-  ['is given one by another phone', ['BEFORE_START', 'START_PROCESS'], undefined],
-  ['warms up for another phone’s', ['BEFORE_START', 'HEAT_STARTED', 'START_PROCESS'], undefined],
-])('a cancel behind the connection to a machine, which then %s', async (_, states, halt, at = 'IDLE') => {
-  const { ext, delivery, heard, report, pass } = createMachine({ tellsState: true });
-  ext.emit('connected');
-  report(at);
-  await delivery.cancel();
-  await pass(10_000);
-  heard.length = 0;
-  for (const state of states) {
-    if (state === 'refusal')
-      await settled(delivery.orderJob(delivery.beginJob(), 'T2', () => Promise.reject(refusal)));
-    else report(state, 'T1');
-    if (state === 'HEAT_STARTED') await pass(15_000);
-  }
-  await pass(5000);
-  expect(heard[0]).toBe(halt);
-});
+  ['refuses the next job, and goes on with the old one', ['refusal', 'START_PROCESS'], 'stop'],
+  ['is given a job by another phone', ['BEFORE_START', 'START_PROCESS'], undefined],
+  ['warms up for the job of another phone', ['BEFORE_START', 'HEAT_STARTED', 'START_PROCESS'], undefined],
+])(
+  'a cancel right after the connection stops the job that was there, but no other phone’s: the machine %s',
+  async (_, states, halt, at = 'IDLE') => {
+    const { ext, delivery, heard, report, pass } = createMachine({ tellsState: true });
+    ext.emit('connected');
+    report(at);
+    await delivery.cancel();
+    await pass(10_000);
+    heard.length = 0;
+    for (const state of states) {
+      if (state === 'refusal')
+        await settled(delivery.orderJob(delivery.beginJob(), 'T2', () => Promise.reject(refusal)));
+      else report(state, 'T1');
+      if (state === 'HEAT_STARTED') await pass(15_000);
+    }
+    await pass(5000);
+    expect(heard[0]).toBe(halt);
+  },
+);
 
 test.each([
   ['is stopped', 0, ['BEFORE_START', 'PAUSE_PROCESS'], ['stop']],
-  ['is not told from somebody else’s behind a sleep of the phone', 600, ['START_PROCESS'], []],
+  ['is not stopped after a sleep of the phone, as it may be another phone’s', 600, ['START_PROCESS'], []],
 ])(
-  'a job that goes on behind a loss of power, and was cancelled before the machine took it up, %s',
+  'a job that continues after a power loss, and was cancelled before the machine began it, %s',
   async (_, asleep, states, expected) => {
     const { delivery, heard, report, pass } = createMachine({ tellsState: true });
     report('IDLE');

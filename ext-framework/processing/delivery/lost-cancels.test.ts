@@ -27,7 +27,7 @@ test.each([
   },
 );
 
-test('a machine that is slow to obey a stop has done so, though it refuses the next one', async () => {
+test('a machine that obeys a stop slowly counts as stopped, though it refuses the second stop', async () => {
   const answers = [() => sleep(5000), () => Promise.reject(refusal)];
   const { delivery, heard, pass, report } = createMachine({ stop: () => answers.shift()!() });
   report('START_PROCESS', 'T1');
@@ -37,7 +37,7 @@ test('a machine that is slow to obey a stop has done so, though it refuses the n
   expect(heard).toEqual(['stop', 'stop']);
 });
 
-test('a stop that a busy machine has lost is not given up when it refuses the next one', async () => {
+test('a stop that a busy machine has lost is sent again, though the machine refuses the second stop', async () => {
   const answers = [
     () => sleep(5000).then(() => Promise.reject(new Error('timeout'))),
     () => Promise.reject(refusal),
@@ -53,7 +53,7 @@ test('a stop that a busy machine has lost is not given up when it refuses the ne
   expect(heard.length).toBeGreaterThan(2);
 });
 
-test('a job is still stopped whose machine was lost right behind its answer to a second cancel', async () => {
+test('a job whose machine was lost right after its answer to a second cancel is stopped at the next connection', async () => {
   const { delivery, heard, pass, report } = createMachine({
     isStopped: () => sleep(1000).then(() => Promise.reject(new Error('timeout'))),
   });
@@ -69,7 +69,7 @@ test('a job is still stopped whose machine was lost right behind its answer to a
   expect(heard).toEqual(['stop']);
 });
 
-test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
+test('a lost cancel does not stop the next job once a second cancel is confirmed', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
   report('START_PROCESS', 'T1');
@@ -89,22 +89,25 @@ test.each([
   ['after its end', 'T1', 20_000, undefined],
   ['after its end', '', 20_000, undefined],
   ['as the next step of the job', 'T1', 500, 'stop'],
-  ['behind a long rest', 'T1', 10_000, 'stop'],
-])('a lost cancel ends what begins %s, task "%s", after %i ms: %s', async (_, taskId, ms, answer) => {
-  const { delivery, heard, report, pass } = createMachine({
-    stop: () => Promise.reject(new Error('timeout')),
-  });
-  report('START_PROCESS', taskId);
-  expect(await settled(delivery.cancel())).toMatch('may still start');
-  report('IDLE');
-  await pass(ms);
-  heard.length = 0;
-  report('START_PROCESS', taskId);
-  await pass(3000);
-  expect(heard[0]).toBe(answer);
-});
+  ['after a long rest of the job', 'T1', 10_000, 'stop'],
+])(
+  'a lost cancel stops the next step of its job, but no new run: one begins %s, task "%s", after %i ms: %s',
+  async (_, taskId, ms, answer) => {
+    const { delivery, heard, report, pass } = createMachine({
+      stop: () => Promise.reject(new Error('timeout')),
+    });
+    report('START_PROCESS', taskId);
+    expect(await settled(delivery.cancel())).toMatch('may still start');
+    report('IDLE');
+    await pass(ms);
+    heard.length = 0;
+    report('START_PROCESS', taskId);
+    await pass(3000);
+    expect(heard[0]).toBe(answer);
+  },
+);
 
-test('a lost cancel ends a job that the machine has begun unheard behind its last rest', async () => {
+test('a lost cancel stops a job that the machine has begun since it was last reported idle', async () => {
   const { delivery, heard, order, pass, report } = createMachine({
     stop: () => Promise.reject(new Error('timeout')),
   });
@@ -119,9 +122,9 @@ test('a lost cancel ends a job that the machine has begun unheard behind its las
 });
 
 test.each([
-  ['has rested before', ['IDLE', 'FRAME_WORKING', 'DISCONNECT']],
-  ['rests just then', ['IDLE']],
-])('a lost cancel ends a frame that %s', async (_, told) => {
+  ['had rested before the cancel', ['IDLE', 'FRAME_WORKING', 'DISCONNECT']],
+  ['rested during the cancel', ['IDLE']],
+])('a frame that goes on after a lost cancel is stopped: it %s', async (_, told) => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { delivery, ext, heard, hear, pass, report } = createMachine({ stop: () => stop() });
   ext.deviceInfo = { connected: true };
@@ -136,7 +139,7 @@ test.each([
   expect(heard).toEqual(['stop']);
 });
 
-test('a paused job ends whose cancel was lost', async () => {
+test('a paused job whose cancel was lost is stopped as soon as the machine answers', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
   report('PAUSE_PROCESS', 'T1');
@@ -151,27 +154,30 @@ test.each([
   ['was not named yet', false, false],
   ['was to give way to another', true, true],
   ['was to give way to another and not named yet', false, true],
-])('a job ends whose cancel was lost while it %s', async (_, isNamed, isReplaced) => {
-  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
-  const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
-  const job = order();
-  await pass();
-  job.answer();
-  await job.ended;
-  if (isNamed) report('BEFORE_START', 'T1');
-  if (isReplaced) order('T2');
-  await pass();
-  const cancelled = settled(delivery.cancel());
-  await pass(12_000);
-  expect(await cancelled).toMatch('may still');
-  stop = async () => ({});
-  heard.length = 0;
-  report('START_PROCESS', 'T1');
-  await pass(3000);
-  expect(heard).toContain('stop');
-});
+])(
+  'a job whose cancel was lost is stopped when it begins: at the cancel it %s',
+  async (_, isNamed, isReplaced) => {
+    let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+    const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
+    const job = order();
+    await pass();
+    job.answer();
+    await job.ended;
+    if (isNamed) report('BEFORE_START', 'T1');
+    if (isReplaced) order('T2');
+    await pass();
+    const cancelled = settled(delivery.cancel());
+    await pass(12_000);
+    expect(await cancelled).toMatch('may still');
+    stop = async () => ({});
+    heard.length = 0;
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    expect(heard).toContain('stop');
+  },
+);
 
-test('a cancelled job ends that the machine goes on with, refusing the next one', async () => {
+test('a cancelled job that the machine goes on with, while it refuses the next one, is stopped', async () => {
   const failures: unknown[] = [new Error('timeout'), refusal];
   const stop = async () => {
     if (failures.length) throw failures.shift();
@@ -191,7 +197,7 @@ test('a cancelled job ends that the machine goes on with, refusing the next one'
   expect(heard).toEqual(['stop']);
 });
 
-test('a cancel that a resting machine has not heard does not end what another phone begins later', async () => {
+test('a cancel that was lost on an idle machine does not stop a job that another phone begins later', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
   report('IDLE');
@@ -211,7 +217,7 @@ test.each([
   ['job', 'cancel', 'BEFORE_START', 'T1'],
   ['frame', 'stopFrame', 'FRAME_WORKING', ''],
 ] as const)(
-  'a %s of which the machine has got more than the phone knows is stopped, though its cancel was lost',
+  'a %s that the machine has received unnoticed is stopped, though its cancel was lost',
   async (kind, cancel, state, taskId) => {
     let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
     const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
@@ -236,7 +242,7 @@ test.each([
   },
 );
 
-test('a cancel without an answer stops the paused job that was about to go on, and does not only pause it', async () => {
+test('an unanswered cancel of a paused job stops it when it goes on, and does not only pause it', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
   report('PAUSE_PROCESS', 'T1');
@@ -256,7 +262,7 @@ test('a cancel without an answer stops the paused job that was about to go on, a
   expect(heard).toEqual(['stop']);
 });
 
-test('a cancelled job is not only paused, though it was told to go on and that gets no answer either', async () => {
+test('a cancelled job is stopped and not only paused, though a tap to continue it got no answer either', async () => {
   const { ext, report } = createMachine();
   const ended: unknown[] = [];
   const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, async ({ undo = 'stop' }) => ended.push(undo));
@@ -266,7 +272,7 @@ test('a cancelled job is not only paused, though it was told to go on and that g
   expect(ended).toEqual(['stop']);
 });
 
-test('a job that was cancelled while it is paused is stopped, though that pause is all that was answered', async () => {
+test('a job that is cancelled while it is being paused is stopped, too', async () => {
   const { ext, pass, report } = createMachine();
   const ended: unknown[] = [];
   const end = async ({ undo }: { undo: string }) => {
@@ -281,7 +287,7 @@ test('a job that was cancelled while it is paused is stopped, though that pause 
   expect(ended).toEqual(['pause', 'stop']);
 });
 
-test('a job that was paused again without an answer goes on when somebody wants it to', async () => {
+test('a job whose second pause got no answer goes on when somebody continues it', async () => {
   const { ext, pass, report } = createMachine();
   const end = vi.fn(() => Promise.reject(new Error('timeout')));
   const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, end);
@@ -294,7 +300,7 @@ test('a job that was paused again without an answer goes on when somebody wants 
   expect(end).toHaveBeenCalledOnce();
 });
 
-test('the late answer to a stop ahead of the job is none to the lost cancel behind it', async () => {
+test('the late answer to a stop from before the job does not count for the lost cancel of the job', async () => {
   const lost = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
   const answers = [() => sleep(4000), async () => undefined];
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => (answers.shift() ?? lost)() });
@@ -312,7 +318,7 @@ test('the late answer to a stop ahead of the job is none to the lost cancel behi
 });
 
 test.each(['BEFORE_START', 'PAUSE_PROCESS'])(
-  'a job at %s goes on, though the cancelled one before it still waits for its answer',
+  'a job at %s can be started, though the cancelled one before it has no answer yet',
   async (word) => {
     const { delivery, heard, hear, order, pass, report } = createMachine();
     order();
@@ -336,7 +342,7 @@ test.each(['BEFORE_START', 'PAUSE_PROCESS'])(
   },
 );
 
-test('a cancelled job that a slow phone has sent behind the next one is ended ahead of the start', async () => {
+test('a cancelled job that a slow phone has sent after the next one is stopped before that is started', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   const sendSlowly = async (noteWhole: () => void) => {
     await sleep(3000);
@@ -361,7 +367,7 @@ test.each([
   ['a job', 'START_PROCESS', 'T1'],
   ['a frame', 'FRAME_WORKING', ''],
 ])(
-  'a cancel as the machine rests behind %s leaves the next job alone, also without its name',
+  'a cancel while the machine rests after %s does not stop the next job, also without its name',
   async (_, state, taskId) => {
     const { delivery, ext, heard, order, pass, report } = createMachine();
     ext.deviceInfo = { connected: true };
@@ -379,9 +385,9 @@ test.each([
 );
 
 test.each([
-  ['for the next job, behind one that was cancelled at its rest', 'START_PROCESS', 'T1', true],
-  ['for another phone’s, behind a cancel as it got warm', 'HEAT_STARTED', '', false],
-])('a laser gets warm %s', async (_, state, taskId, isOwn) => {
+  ['for the next job, after one that was cancelled between two steps', 'START_PROCESS', 'T1', true],
+  ['for another phone’s job, after a cancel while it was warming up', 'HEAT_STARTED', '', false],
+])('a cancel does not stop a laser that warms up %s', async (_, state, taskId, isOwn) => {
   const { delivery, ext, heard, pass, report } = createMachine({ stop: () => sleep(400) });
   Object.assign(ext, { isWarmingAhead: true });
   report(state, taskId);
@@ -402,7 +408,7 @@ test.each([
   ['refuses', 18_900],
   ['answers', 18_900, 'HEAT_STARTED'],
 ])(
-  'a cancelled job ends whose machine rests unheard, %s the stop, and goes on after %i ms',
+  'a cancelled job is stopped, though its machine rests unnoticed, %s the stop, and goes on after %i ms',
   async (how, ms, told = 'START_PROCESS') => {
     let state = 'START_PROCESS';
     const askState = async () => report(state, 'T1');

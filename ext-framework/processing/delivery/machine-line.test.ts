@@ -18,7 +18,7 @@ test('nothing begins while firmware is written, and everything can be stopped', 
 });
 
 test.each(['frame', 'job'])(
-  'no %s takes the place of what another phone has begun since its checks',
+  'a %s is refused when another phone has begun a job since its checks',
   async (kind) => {
     const { ext, delivery, heard, hear, order, report } = createMachine();
     const move = ext.runs.begin(MOVE);
@@ -31,7 +31,7 @@ test.each(['frame', 'job'])(
   },
 );
 
-test('nothing begins while the head moves, nor after that what was cancelled meanwhile', async () => {
+test('no job begins while the head moves, nor after the move if the user has cancelled the job meanwhile', async () => {
   const { ext, delivery, heard, order, pass } = createMachine();
   for (const isCancelled of [false, true]) {
     const move = ext.runs.begin(MOVE);
@@ -91,7 +91,7 @@ test('no update begins while a job waits for the head', async () => {
   expect(await job.ended).toBe('done');
 });
 
-test('a job that waits for the head also waits for the frame that was to be ended meanwhile', async () => {
+test('a job that waits for the head also waits for the frame before it to be stopped', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { ext, delivery, heard, order, pass } = createMachine({ stop: () => stop() });
   const move = ext.runs.begin(MOVE);
@@ -107,7 +107,7 @@ test('a job that waits for the head also waits for the frame that was to be ende
   expect(await job.ended).toBe('done');
 });
 
-test('what the machine refuses fails as it says, and nothing follows it', async () => {
+test('a job that the machine refuses fails with the machine’s reason, and no stop follows', async () => {
   const { heard, order, pass } = createMachine();
   const job = order();
   await pass();
@@ -117,7 +117,7 @@ test('what the machine refuses fails as it says, and nothing follows it', async 
   expect(heard).toEqual(['T1']);
 });
 
-test('a newer job waits until the machine has been stopped behind the one before', async () => {
+test('a newer job waits until the machine has stopped the one before it', async () => {
   const { heard, order, pass } = createMachine();
   const old = order('old');
   await pass();
@@ -129,7 +129,7 @@ test('a newer job waits until the machine has been stopped behind the one before
   expect(heard).toEqual(['old', 'stop', 'stop', 'new']);
 });
 
-test('while a stop is not confirmed no other job begins, and not for ever', async () => {
+test('no other job begins while a stop is not confirmed, and the user does not wait for that forever', async () => {
   const { delivery, heard, order, pass } = createMachine({ stop: never });
   void settled(delivery.cancel());
   const job = order();

@@ -25,22 +25,25 @@ test.each([
   ['silent LAN', never, async () => ({}), 'done'],
   ['silent LAN and cloud', never, never, undefined],
   ['LAN that refuses', () => Promise.reject(refusal), async () => ({}), 'refused'],
-])('a stop by a %s', async (_, stop, cloudStop, outcome) => {
-  const { delivery, heard, pass } = createMachine({ stop, cloudStop });
-  let end: unknown;
-  void settled(delivery.cancel()).then((how) => {
-    end = how;
-  });
-  await pass(1000);
-  expect(end).toBe(outcome);
-  const stops = heard.filter((name) => name.endsWith('stop'));
-  expect(stops).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
-});
+])(
+  'a stop also goes through the cloud when the LAN is silent, but not when the machine refuses it: %s',
+  async (_, stop, cloudStop, outcome) => {
+    const { delivery, heard, pass } = createMachine({ stop, cloudStop });
+    let end: unknown;
+    void settled(delivery.cancel()).then((how) => {
+      end = how;
+    });
+    await pass(1000);
+    expect(end).toBe(outcome);
+    const stops = heard.filter((name) => name.endsWith('stop'));
+    expect(stops).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
+  },
+);
 
 test.each([
   ['takes the cloud as soon as that is there again', never, 2000, ['stop', 'cloud /new/stop']],
   ['waits for a slow LAN where there is no cloud', () => sleep(2200), 60_000, ['stop']],
-])('a stop behind a sleep %s', async (_, stop, cloudIsBackAfter, expected) => {
+])('after a sleep of the phone, a stop %s', async (_, stop, cloudIsBackAfter, expected) => {
   const { ext, delivery, heard, pass } = createMachine({ stop, cloudStop: async () => ({}) });
   Object.assign(ext.connector!, { isCloudConnected: false });
   setTimeout(() => Object.assign(ext.connector!, { isCloudConnected: true }), cloudIsBackAfter);
@@ -58,25 +61,28 @@ test.each([
   ['then tells that it works', [told('Work')], 'device not connected'],
   ['refuses it because it rests', [refuse, told('P_IDLE')], 'done'],
   ['is not reached', [never], 'device not connected'],
-])('a machine of which the cloud has lost track is stopped, and %s', async (_, answers, outcome) => {
-  const cloudStop = () => (answers.length > 1 ? answers.shift()! : answers[0]!)();
-  const { ext, delivery, heard, report, pass } = createMachine({
-    cloudStop,
-    isStopped: () => isSeenToEnd(ext),
-  });
-  report('START_PROCESS', 'T1');
-  Object.assign(ext.connector!, { isLocalConnected: false, isCloudConnected: false, isBrokerLost: true });
-  ext.connected = false;
-  report('DISCONNECT', 'T1');
-  const cancelled = settled(delivery.cancel());
-  await pass(5000);
-  expect(await cancelled).toBe(outcome);
-  expect(heard[0]).toBe('cloud /new/stop');
-  // The answer must not make the last known state look live, not even after another question.
-  void delivery.hearState();
-  await pass(5000);
-  expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
-});
+])(
+  'a stop is sent to a machine that the cloud has lost track of: the machine %s',
+  async (_, answers, outcome) => {
+    const cloudStop = () => (answers.length > 1 ? answers.shift()! : answers[0]!)();
+    const { ext, delivery, heard, report, pass } = createMachine({
+      cloudStop,
+      isStopped: () => isSeenToEnd(ext),
+    });
+    report('START_PROCESS', 'T1');
+    Object.assign(ext.connector!, { isLocalConnected: false, isCloudConnected: false, isBrokerLost: true });
+    ext.connected = false;
+    report('DISCONNECT', 'T1');
+    const cancelled = settled(delivery.cancel());
+    await pass(5000);
+    expect(await cancelled).toBe(outcome);
+    expect(heard[0]).toBe('cloud /new/stop');
+    // The answer must not make the last known state look live, not even after another question.
+    void delivery.hearState();
+    await pass(5000);
+    expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
+  },
+);
 
 test('a stop that was lost on the LAN does not end the next job when the cloud is there again', async () => {
   const answers = [never];
@@ -110,7 +116,7 @@ test('the next job waits for the copy of a stop that is still on its way through
   expect(await job.ended).toBe('done');
 });
 
-test('the next job waits for a stop that a slow LAN still carries when the cloud has brought it', async () => {
+test('the next job waits for a stop that a slow LAN still carries, though the cloud has already brought it', async () => {
   const { delivery, heard, order, pass } = createMachine({
     stop: () => sleep(3000),
     cloudStop: async () => ({}),
@@ -136,7 +142,7 @@ test('the next job waits for a stop that a lost connection may still bring', asy
   expect(heard).toEqual(['T2']);
 });
 
-test('it also waits for the copy that a second tap on stop may still need, and no longer once it is withdrawn', async () => {
+test('the next job also waits for the copy of a second stop, until the job is cancelled', async () => {
   const answers = [700, 1400, 0];
   const { delivery, heard, order, pass } = createMachine({
     stop: () => sleep(answers.shift()!),

@@ -24,23 +24,26 @@ test.each<[string, Behind, boolean | 'unknown']>([
   ['has ended, and its report is lost', { ask: tell('IDLE') }, true],
   ['works on', { ask: tell('START_PROCESS') }, false],
   ['warms its laser up', { ask: tell('HEAT_STARTED') }, false],
-  ['is back without a word on its work', { news: tell('DISCONNECT'), ask: () => {} }, false],
+  ['is back without reporting whether it works', { news: tell('DISCONNECT'), ask: () => {} }, false],
   ['falls silent', { ask: never }, 'unknown'],
   ['refuses the question', { ask: refuse }, 'unknown'],
   ['is lost', { news: (ext) => ext.onConnectStatusChange(false, false) }, 'unknown'],
-])('a machine that has answered and %s', async (_, { news, ask }, expected) => {
-  const isSeenToHold = (ext: FakeExt, question: () => Promise<unknown>) =>
-    isSeenToPause(ext, false, question);
-  for (const isSeen of [isSeenToEnd, isSeenToHold]) {
-    const ext = createFakeExt();
-    ext.connected = true;
-    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
-    const outcome = isSeen(ext, async () => ask?.(ext)).catch((error) =>
-      isRefusal(error) ? 'refused' : 'unknown',
-    );
-    await vi.advanceTimersByTimeAsync(1000);
-    news?.(ext);
-    await vi.advanceTimersByTimeAsync(12_000);
-    expect(await outcome).toBe(expected);
-  }
-});
+])(
+  'a machine that has answered a stop or a pause has obeyed only if it no longer works: it %s',
+  async (_, { news, ask }, expected) => {
+    const isSeenToHold = (ext: FakeExt, question: () => Promise<unknown>) =>
+      isSeenToPause(ext, false, question);
+    for (const isSeen of [isSeenToEnd, isSeenToHold]) {
+      const ext = createFakeExt();
+      ext.connected = true;
+      ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+      const outcome = isSeen(ext, async () => ask?.(ext)).catch((error) =>
+        isRefusal(error) ? 'refused' : 'unknown',
+      );
+      await vi.advanceTimersByTimeAsync(1000);
+      news?.(ext);
+      await vi.advanceTimersByTimeAsync(12_000);
+      expect(await outcome).toBe(expected);
+    }
+  },
+);

@@ -7,7 +7,7 @@ import { createMachine, refusal, settled } from './fake-machine';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a cancelled job that goes on is not stopped behind a sleep ahead of the news that there is another', async () => {
+test('after a sleep the phone does not stop another phone’s job in place of the cancelled one', async () => {
   const { delivery, heard, pass, report } = createMachine({ stop: () => Promise.reject(refusal) });
   report('START_PROCESS', 'T1');
   delivery.stopWhenSeen('T1');
@@ -28,7 +28,7 @@ describe('a phone that sleeps', () => {
     [700, 'T1'],
     [70, ''],
     [700, ''],
-  ])('for %i s still stops what was cancelled without an answer, as task "%s"', async (seconds, taskId) => {
+  ])('for %i s still stops a job whose cancel got no answer, as task "%s"', async (seconds, taskId) => {
     let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
     const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
     report('START_PROCESS', taskId);
@@ -79,7 +79,7 @@ describe('a phone that sleeps', () => {
     expect(heard).toEqual(expected);
   });
 
-  it('drops what has not reached the machine, and leaves alone what has', async () => {
+  it('drops an order that has not reached the machine, and leaves the running job alone', async () => {
     const { delivery, heard, hear, order, pass, report } = createMachine();
     order().answer();
     await pass();
@@ -93,7 +93,7 @@ describe('a phone that sleeps', () => {
     expect(await settled(delivery.orderFrame(delivery.beginFrame(), hear('frame')))).toBe('done');
   });
 
-  it('does not order what is to begin with the program that it has slept over', async () => {
+  it('does not begin a job whose program it was still sending when it fell asleep', async () => {
     const { delivery, heard, pass } = createMachine();
     const upload = delivery.beginJob();
     const sent = delivery.transferJob(upload, 'T1', async (onOrder) => {
@@ -106,7 +106,7 @@ describe('a phone that sleeps', () => {
     expect(heard).toEqual([]);
   });
 
-  it('leaves alone what the machine is just being sent', async () => {
+  it('does not break off a job that the machine is just being sent', async () => {
     const { heard, order, pass } = createMachine();
     const job = order();
     await pass();

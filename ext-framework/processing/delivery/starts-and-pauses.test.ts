@@ -7,10 +7,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.each([
-  ['goes on only behind the pause is held again', 'PAUSE_PROCESS', [], 1],
-  ['was told to go on ahead of its pause is held again', 'START_PROCESS', ['PAUSE_PROCESS'], 1],
+  ['goes on only after the pause is paused again', 'PAUSE_PROCESS', [], 1],
+  ['was told to go on before the pause is paused again', 'START_PROCESS', ['PAUSE_PROCESS'], 1],
   [
-    'had gone on before its lid was opened works at the touch of its button',
+    'had gone on before its lid was opened can be continued by its button',
     'PAUSE_PROCESS',
     ['START_PROCESS', 'PAUSE_PROCESS'],
     0,
@@ -35,24 +35,27 @@ const refuse = () => Promise.reject(refusal);
 const lose = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
 
 test.each([
-  ['refused', [refuse], 'refused'],
-  ['lost, and refused the next one', [lose, refuse], 'it may still start'],
-])('a job that begins only behind the pause that its machine has %s is held all the same', async (...row) => {
-  const [, answers, told] = row;
-  const { ext, delivery, heard, hear, pass, report } = createMachine();
-  report('BEFORE_START', 'T1');
-  await delivery.start(hear('start'));
-  ext.apis = { pause: () => answers.shift()!() } as never;
-  const paused = settled(delivery.pause());
-  await pass(5000);
-  expect(await paused).toMatch(told);
-  ext.apis = { pause: hear('pause') } as never;
-  report('START_PROCESS', 'T1');
-  await pass();
-  expect(heard).toEqual(['start', 'pause']);
-});
+  ['refused the pause', [refuse], 'refused'],
+  ['lost the pause, and refused the next one', [lose, refuse], 'it may still start'],
+])(
+  'a job that begins only after its pause is paused all the same, though the machine has %s',
+  async (...row) => {
+    const [, answers, told] = row;
+    const { ext, delivery, heard, hear, pass, report } = createMachine();
+    report('BEFORE_START', 'T1');
+    await delivery.start(hear('start'));
+    ext.apis = { pause: () => answers.shift()!() } as never;
+    const paused = settled(delivery.pause());
+    await pass(5000);
+    expect(await paused).toMatch(told);
+    ext.apis = { pause: hear('pause') } as never;
+    report('START_PROCESS', 'T1');
+    await pass();
+    expect(heard).toEqual(['start', 'pause']);
+  },
+);
 
-test('a pause behind a tap to go on is not told as done with the pause before that', async () => {
+test('a pause after a tap to continue is not confirmed by the pause before that tap', async () => {
   const { ext, delivery, heard, hear, pass, report } = createMachine();
   report('START_PROCESS', 'T1');
   ext.apis = { pause: hear('pause', never) } as never;
@@ -72,7 +75,7 @@ test('a pause behind a tap to go on is not told as done with the pause before th
   expect(heard.at(-1)).toBe('pause again');
 });
 
-test('a second tap on start shares the first, and a job that runs has been started', async () => {
+test('two taps on start are one order, and a refused start of a job that already runs has succeeded', async () => {
   const { delivery, heard, hear, report } = createMachine();
   await Promise.all([delivery.start(hear('start')), delivery.start(hear('start'))]);
   report('START_PROCESS', 'T1');
@@ -80,7 +83,7 @@ test('a second tap on start shares the first, and a job that runs has been start
   expect(heard).toEqual(['start', 'start']);
 });
 
-test('a tap to go on behind a pause reaches the machine, though the start before it has no answer yet', async () => {
+test('a tap to continue after a pause reaches the machine, though the start before it is still unanswered', async () => {
   const { delivery, heard, hear, pass, report } = createMachine();
   report('BEFORE_START', 'T1');
   const start = () => settled(delivery.start(hear('start', () => sleep(2000))));
@@ -99,7 +102,7 @@ test.each<[string, (machine: ReturnType<typeof createMachine>) => unknown]>([
   ['a cancel', ({ delivery }) => delivery.cancel()],
   ['a stop of the machine', ({ delivery }) => delivery.endWithMachine()],
   ['a sleep of the phone', () => sleepPhone(20)],
-])('%s ends a tap to go on that waits for the answer to the start before it', async (_, end) => {
+])('%s drops a tap to continue that waits for the answer to the start before it', async (_, end) => {
   const machine = createMachine();
   const { delivery, heard, hear, pass, report } = machine;
   report('START_PROCESS', 'T1');
@@ -116,7 +119,7 @@ test.each<[string, (machine: ReturnType<typeof createMachine>) => unknown]>([
   expect(heard.filter((name) => name === 'start')).toHaveLength(1);
 });
 
-test('a tap to start that waits for the answer to the job is taken back by a pause', async () => {
+test('a pause takes back a start that still waits for the answer to its job', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   const job = order();
   report('BEFORE_START', 'T1');
@@ -129,7 +132,7 @@ test('a tap to start that waits for the answer to the job is taken back by a pau
   expect(heard).not.toContain('start');
 });
 
-test('a second tap to go on that comes behind a pause is held again', async () => {
+test('a job that goes on after a pause, because of a start from before it, is paused again', async () => {
   const { delivery, heard, hear, pass, report } = createMachine();
   report('START_PROCESS', 'T1');
   const started = settled(delivery.start(hear('start', () => sleep(1000))));
@@ -145,8 +148,8 @@ test('a second tap to go on that comes behind a pause is held again', async () =
 
 test.each([
   ['begins', 'BEFORE_START'],
-  ['goes on, behind a rest that nobody has heard of,', 'START_PROCESS'],
-])('a job that %s right ahead of the refusal of its pause is paused', async (_, before) => {
+  ['goes on, after an unreported rest,', 'START_PROCESS'],
+])('a job that %s right before the machine refuses its pause is paused', async (_, before) => {
   const pauses = [
     async () => {
       report('START_PROCESS', 'T1');
@@ -160,7 +163,7 @@ test.each([
   expect(await settled(delivery.pause())).toBe('done');
 });
 
-test('a job that its machine has named only behind the start is held behind a refused pause, too', async () => {
+test('a refused pause also holds a started job that the machine has named only after the start', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   await delivery.start(hear('start'));
   report('BEFORE_START', 'T1');
@@ -172,7 +175,7 @@ test('a job that its machine has named only behind the start is held behind a re
 });
 
 test.each(['cancel', 'pause'] as const)(
-  'a %s while a start is checked keeps it from the machine',
+  'a %s during the checks of a start keeps the start from the machine',
   async (halt) => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('PAUSE_PROCESS', 'T1');
@@ -185,7 +188,7 @@ test.each(['cancel', 'pause'] as const)(
   },
 );
 
-test('a job that is still being checked beside a frame does not begin behind the pause of that', async () => {
+test('a pause of a frame also drops the job that is still being checked meanwhile', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   ext.deviceInfo = { connected: true };
   report('FRAME_WORKING');
@@ -196,7 +199,7 @@ test('a job that is still being checked beside a frame does not begin behind the
   expect(heard).toEqual(['pause']);
 });
 
-test('a start is for the task that the user is shown, whatever else the machine has by now', async () => {
+test('a start is refused when the machine has another job than the one that the user is shown', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   const start = () => settled(delivery.start(hear('start'), 'T1'));
   const configs: { taskId?: string } = { taskId: 'T2' };
@@ -218,8 +221,8 @@ test.each<[string, (machine: ReturnType<typeof createMachine>) => void]>([
       report('FINISH_PROCESS');
     },
   ],
-  ['of before the app’s start', ({ ext }) => void Object.assign(ext.deviceInfo, { taskId: 'T1' })],
-])('a job is started on a machine that names the one %s until the next begins', async (_, begin) => {
+  ['from before the start of the app', ({ ext }) => void Object.assign(ext.deviceInfo, { taskId: 'T1' })],
+])('a new job can be started though the machine still names the one %s', async (_, begin) => {
   const machine = createMachine();
   const { ext, delivery, heard, hear, order, pass } = machine;
   Object.assign(ext.apis!, { getConfigs: async () => ({ taskId: 'T1' }) });
@@ -231,7 +234,7 @@ test.each<[string, (machine: ReturnType<typeof createMachine>) => void]>([
 });
 
 test.each(['checked', 'asked for'])(
-  'nothing begins in the place of the job that is %s ahead of its start',
+  'a start is refused when another job takes the place of the one that is being %s',
   async (moment) => {
     const { ext, delivery, heard, hear, report } = createMachine();
     report('BEFORE_START', 'T1');
@@ -249,7 +252,7 @@ test.each(['checked', 'asked for'])(
   },
 );
 
-test('a phone whose job was ended elsewhere can start the next one, once its user has seen that', async () => {
+test('after its job was ended elsewhere, a phone can start the next one as soon as its user has seen that', async () => {
   const { ext, delivery, heard, hear, order, pass, report } = createMachine();
   const start = () => settled(delivery.start(hear('start')));
   Object.defineProperty(ext, 'job', { value: { state: { taskId: 'T1' } } });
@@ -265,7 +268,7 @@ test('a phone whose job was ended elsewhere can start the next one, once its use
 });
 
 test.each(['T1', ''])(
-  'a job whose upload has failed does not start the one before, told as "%s"',
+  'after a failed upload, a start does not begin the job before it, reported as "%s"',
   async (told) => {
     const { delivery, heard, hear, order, pass, report } = createMachine();
     order('T1').answer();
@@ -282,7 +285,7 @@ test.each(['T1', ''])(
   },
 );
 
-test('nor does a job that the machine has refused', async () => {
+test('after a refused upload, a start does not begin the job before it', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   order('T1').answer();
   await pass();
@@ -296,7 +299,7 @@ test('nor does a job that the machine has refused', async () => {
   expect(heard).toEqual(['T1', 'T2', 'start']);
 });
 
-test('what the machine could not start at once does not stay for its button, also when it tells of that behind its refusal', async () => {
+test('a refused job is stopped, and does not wait for the machine’s button, also when it is reported late', async () => {
   const { heard, order, pass, report } = createMachine();
   const refused = order('T1');
   await pass();
@@ -308,8 +311,8 @@ test('what the machine could not start at once does not stay for its button, als
 });
 
 test.each([
-  ['the job that it was for is replaced', false],
-  ['it is cancelled', true],
+  ['its job is replaced', false],
+  ['its job is cancelled', true],
 ])('a pause without an answer is not sent again once %s', async (_, isCancelled) => {
   const { delivery, ext, heard, hear, order, pass, report } = createMachine();
   Object.assign(ext.apis!, { pause: hear('pause', never) });
@@ -328,7 +331,7 @@ test.each([
   expect(heard).not.toContain('pause');
 });
 
-test('a pause that was lost is sent again though the cancel behind it was refused', async () => {
+test('a lost pause is sent again when the cancel after it was refused', async () => {
   const { delivery, ext, heard, hear, order, pass, report } = createMachine({ stop: refuse });
   Object.assign(ext.apis!, { pause: hear('pause', never) });
   order('T1').answer();
@@ -341,7 +344,7 @@ test('a pause that was lost is sent again though the cancel behind it was refuse
   expect(heard).toEqual(['T1', 'pause', 'stop', 'pause']);
 });
 
-test('a pause beside a cancel is sent at once, and again when the machine refuses to stop what it has begun late', async () => {
+test('a pause during a cancel is sent at once, and again when the machine refuses to stop the job', async () => {
   const answers = [() => sleep(500)];
   const { delivery, heard, order, pass, report } = createMachine({
     stop: () => (answers.shift() ?? refuse)(),
@@ -360,7 +363,7 @@ test('a pause beside a cancel is sent at once, and again when the machine refuse
   expect(heard.slice(3)).toContain('pause');
 });
 
-test('a pause of a job whose answer comes only behind its cancel does not hold the next one', async () => {
+test('a pause does not hold the next job when its own job was cancelled and is answered late', async () => {
   const { delivery, heard, order, pass, report } = createMachine();
   const job = order('T1');
   await pass();
@@ -376,7 +379,7 @@ test('a pause of a job whose answer comes only behind its cancel does not hold t
   expect(heard).toEqual(['T1', 'pause', 'stop', 'T2']);
 });
 
-test('the late end of an old job takes no pause from the next one', async () => {
+test('the late end of an old job does not drop the pause of the next one', async () => {
   const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
   order('T1').answer();
   await pass();
@@ -395,7 +398,7 @@ test('the late end of an old job takes no pause from the next one', async () => 
 });
 
 test.each([500, 8000])(
-  'a pause that a machine answers between two steps holds the next one, %i ms later',
+  'a pause between two steps holds the job when its next step begins, %i ms later',
   async (ms) => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('START_PROCESS', 'T1');
@@ -418,7 +421,7 @@ test.each([
   [500, 'done'],
   [5000, 'refused'],
 ])(
-  'a job whose machine refuses the pause as it rests is held at its next step, %i ms later',
+  'a pause that the machine refuses between two steps holds the job at its next step, %i ms later',
   async (ms, told) => {
     const isPaused = async () => ext.deviceInfo.currentStatus === 'PAUSE_PROCESS';
     const { ext, delivery, heard, hear, pass, report } = createMachine({ isPaused });
@@ -434,7 +437,7 @@ test.each([
   },
 );
 
-test('a job that was paused between two steps goes on at the touch of the machine’s button', async () => {
+test('a job that was paused between two steps can be continued by the machine’s button', async () => {
   const { delivery, heard, pass, report } = createMachine();
   report('START_PROCESS', 'T1');
   report('IDLE');
@@ -450,21 +453,24 @@ test('a job that was paused between two steps goes on at the touch of the machin
 test.each([
   ['answered late', 1000, 'T1'],
   ['answered by a machine that names no task as it rests', 0, ''],
-])('a pause between two steps, %s, holds nothing that was told to go on since', async (_, ms, taskAtRest) => {
-  const { ext, delivery, heard, hear, pass, report } = createMachine();
-  Object.assign(ext.apis!, { pause: hear('pause', () => sleep(ms)) });
-  report('START_PROCESS', 'T1');
-  report('IDLE', taskAtRest);
-  void settled(delivery.pause());
-  await pass(500);
-  await delivery.start(hear('start'));
-  await pass(3000);
-  report('START_PROCESS', 'T1');
-  await pass(5000);
-  expect(heard).toEqual(['pause', 'start']);
-});
+])(
+  'a pause between two steps, %s, does not hold a job that was continued since',
+  async (_, ms, taskAtRest) => {
+    const { ext, delivery, heard, hear, pass, report } = createMachine();
+    Object.assign(ext.apis!, { pause: hear('pause', () => sleep(ms)) });
+    report('START_PROCESS', 'T1');
+    report('IDLE', taskAtRest);
+    void settled(delivery.pause());
+    await pass(500);
+    await delivery.start(hear('start'));
+    await pass(3000);
+    report('START_PROCESS', 'T1');
+    await pass(5000);
+    expect(heard).toEqual(['pause', 'start']);
+  },
+);
 
-test('the start that belongs to an upload gives way with it to the next one', async () => {
+test('a start that belongs to an upload is taken back when the next upload replaces that', async () => {
   const { delivery, heard, hear, pass } = createMachine();
   const start = hear('start', () => sleep(5000));
   const started = settled(delivery.start(start, '', undefined, delivery.beginJob()));

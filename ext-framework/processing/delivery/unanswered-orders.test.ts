@@ -8,18 +8,21 @@ describe('an order without an answer', () => {
   it.each([
     ['IDLE', 'stop'],
     ['PAUSE_PROCESS', 'pause'],
-  ])('that was given at %s is followed by a %s, and so is its late start', async (state, undo) => {
-    const { delivery, heard, hear, pass, report } = createMachine({ tellsState: true });
-    report(state, 'T1');
-    const lost = () => Promise.reject(new Error('timeout'));
-    expect(await settled(delivery.start(hear('start', lost)))).toMatch('may still start');
-    await pass();
-    expect(heard).toEqual(['start', undo]);
-    report('START_PROCESS', 'T1');
-    expect(heard).toEqual(['start', undo, undo]);
-  });
+  ])(
+    'that was given at %s is followed by a %s, and by another one if the job starts late',
+    async (state, undo) => {
+      const { delivery, heard, hear, pass, report } = createMachine({ tellsState: true });
+      report(state, 'T1');
+      const lost = () => Promise.reject(new Error('timeout'));
+      expect(await settled(delivery.start(hear('start', lost)))).toMatch('may still start');
+      await pass();
+      expect(heard).toEqual(['start', undo]);
+      report('START_PROCESS', 'T1');
+      expect(heard).toEqual(['start', undo, undo]);
+    },
+  );
 
-  it('is taken back where the machine names the job that waits for it only behind the tap', async () => {
+  it('is taken back as soon as the machine names the job that waits for it', async () => {
     const { delivery, heard, hear, order, pass, report } = createMachine({ tellsState: true });
     const job = order();
     await pass();
@@ -32,7 +35,7 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['stop']);
   });
 
-  it('has a job that goes on a minute later paused, but only once: then somebody at the machine wants it', async () => {
+  it('pauses a job that goes on a minute later, but only once: the second time, somebody at the machine wants it', async () => {
     const { delivery, heard, hear, pass, report } = createMachine({ tellsState: true });
     report('PAUSE_PROCESS', 'T1');
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
@@ -46,10 +49,10 @@ describe('an order without an answer', () => {
   });
 
   it.each([
-    ['goes on with a paused job', 'PAUSE_PROCESS', 'PAUSE_PROCESS'],
+    ['continues a paused job', 'PAUSE_PROCESS', 'PAUSE_PROCESS'],
     ['was seen to begin a job', 'BEFORE_START', 'START_PROCESS'],
-    ['has begun a job unseen', 'BEFORE_START', 'BEFORE_START'],
-  ])('%s: that is only paused, though the link was lost with the answer', async (_, before, told) => {
+    ['has begun a job unnoticed', 'BEFORE_START', 'BEFORE_START'],
+  ])('%s, which is only paused, though the link was lost with the answer', async (_, before, told) => {
     const { ext, delivery, heard, hear, pass, report } = createMachine();
     report(before, 'T1');
     const started = settled(delivery.start(hear('start', never)));
@@ -68,7 +71,7 @@ describe('an order without an answer', () => {
     expect(heard).not.toContain('stop');
   });
 
-  it('costs no job that has begun unheard, and that its user goes on with', async () => {
+  it('does not stop a job that has begun unnoticed and that the user continues', async () => {
     const { delivery, heard, hear, order, pass, report } = createMachine({
       stop: () => Promise.reject(new Error('timeout')),
     });
@@ -85,7 +88,7 @@ describe('an order without an answer', () => {
   });
 
   it.each(['IDLE', 'BEFORE_START'])(
-    'does not ruin what may have begun unheard since the machine told "%s"',
+    'does not stop a job that may have begun unnoticed since the machine reported "%s"',
     async (state) => {
       const { delivery, heard, hear, pass, report } = createMachine();
       report(state, 'T1');
@@ -95,7 +98,7 @@ describe('an order without an answer', () => {
     },
   );
 
-  it('leaves an upload paused that has begun, though the pause got no answer either', async () => {
+  it('pauses the job that it has started, and does not stop it, though the user’s pause got no answer either', async () => {
     const { delivery, heard, order, pass, report } = createMachine();
     const job = order();
     await pass();
@@ -111,7 +114,7 @@ describe('an order without an answer', () => {
     expect(heard).not.toContain('stop');
   });
 
-  it('is stopped when it goes on behind an answered cancel, and not only paused', async () => {
+  it('stops a job that goes on after an answered cancel, and does not only pause it', async () => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('PAUSE_PROCESS', 'T1');
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
@@ -122,7 +125,7 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['stop']);
   });
 
-  it('does not cost the next job, whose state may come ahead of its task', async () => {
+  it('does not stop the next job, whose state may be reported before its name', async () => {
     const { delivery, heard, hear, order, pass, report } = createMachine();
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
     await pass();
@@ -134,7 +137,7 @@ describe('an order without an answer', () => {
     expect(heard).toEqual([]);
   });
 
-  it('does not cost the job that runs already', async () => {
+  it('pauses the job that runs already, and does not stop it', async () => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('START_PROCESS', 'T1');
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
@@ -143,7 +146,7 @@ describe('an order without an answer', () => {
     expect(heard).not.toContain('stop');
   });
 
-  it('holds the job that it has started all the same, and does not ruin it', async () => {
+  it('pauses the job that it has started all the same, and does not stop it', async () => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('BEFORE_START', 'T1');
     const start = async () => {
@@ -156,7 +159,7 @@ describe('an order without an answer', () => {
     expect(heard).not.toContain('stop');
   });
 
-  it('is followed by the end of the frame that has begun, though the machine refuses that at first', async () => {
+  it('has the started frame stopped, though the machine refuses that at first', async () => {
     const refusals = [refusal];
     const stop = async () => {
       if (refusals.length) throw refusals.pop();
@@ -172,7 +175,7 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['stop', 'stop']);
   });
 
-  it.each(['job', 'frame'])('leaves the job alone that another phone has begun since: a %s', async (kind) => {
+  it.each(['job', 'frame'])('does not stop what another phone has begun since: a %s', async (kind) => {
     const { delivery, heard, pass, report } = createMachine();
     const lost = async () => {
       report('START_PROCESS', 'of another phone');
@@ -187,7 +190,7 @@ describe('an order without an answer', () => {
     expect(heard).toEqual([]);
   });
 
-  it('is wanted again with the next order for its task', async () => {
+  it('no longer stops its job once that is ordered again', async () => {
     const { heard, order, pass, report } = createMachine();
     const first = order();
     await pass();

@@ -28,7 +28,7 @@ function sendByPhone(
 
 test.each<[string, (ext: ReturnType<typeof createMachine>['ext']) => void]>([
   ['is lost', (ext) => ext.onDisconnect()],
-  ['is lost for the LAN alone', (ext) => ext.onConnectStatusChange(false, true)],
+  ['is lost on the LAN alone', (ext) => ext.onConnectStatusChange(false, true)],
 ])('a job that is still being packed when its machine %s never begins there', async (_, lose) => {
   const { delivery, ext, heard, hear } = createMachine();
   ext.deviceInfo = { localConnected: true };
@@ -47,7 +47,7 @@ describe('a cancelled upload', () => {
   it.each([
     ['waits on the machine', [['BEFORE_START', 'T1']], 1],
     [
-      'is there, of which only its state was told at first',
+      'is there, though only its state was reported at first',
       [
         ['BEFORE_START', 'T0'],
         ['BEFORE_START', 'T1'],
@@ -55,15 +55,15 @@ describe('a cancelled upload', () => {
       1,
     ],
     ['has given way to the job of another phone', [['START_PROCESS', 'T2']], 0],
-    ['has given way to one that is heard of once it is paused', [['PAUSE_PROCESS', 'T2']], 0],
+    ['has given way to one that is reported only when it is paused', [['PAUSE_PROCESS', 'T2']], 0],
     ['has ended', [['START_PROCESS', 'T1'], ['FINISH_PROCESS']], 0],
     ['may still be there, as only the job before has ended', [['CANCEL_PROCESS', 'T1']], 1],
     [
-      'was named ahead of the end of the job before',
+      'was named before the end of the job before it',
       [['BEFORE_START', 'T1'], ['CANCEL_PROCESS'], ['BEFORE_START', 'T1']],
       1,
     ],
-  ])('whose job %s', async (_, reports, stops) => {
+  ])('is stopped on the machine if it may still be there: its job %s', async (_, reports, stops) => {
     const { delivery, heard, order, pass, report } = createMachine();
     report('BEFORE_START', 'T0');
     const job = order();
@@ -75,7 +75,7 @@ describe('a cancelled upload', () => {
     expect(heard.filter((name) => name === 'stop')).toHaveLength(stops);
   });
 
-  it('that was refused, as another phone was faster, leaves the job of that alone', async () => {
+  it('that was refused because another phone was faster leaves that phone’s job alone', async () => {
     const { delivery, heard, order, pass, report } = createMachine();
     const job = order();
     await pass();
@@ -86,14 +86,14 @@ describe('a cancelled upload', () => {
     expect(heard).toEqual(['T1']);
   });
 
-  it('of whose last bytes the phone has told nothing', async () => {
+  it('is stopped on the machine, though the phone has not reported its last bytes', async () => {
     const { delivery, heard } = createMachine();
     await delivery.transferJob(delivery.beginJob(), 'T1', async () => ({}));
     await delivery.cancelUpload();
     expect(heard).toEqual(['stop']);
   });
 
-  it('ends, though the one that it has replaced is answered behind it', async () => {
+  it('is stopped on the machine, though the upload that it has replaced is answered after it', async () => {
     const { delivery, heard, order, pass, report } = createMachine();
     let answer!: (value: unknown) => void;
     const sending = new Promise((resolve) => {
@@ -111,7 +111,7 @@ describe('a cancelled upload', () => {
     expect(heard).toEqual(['T2', 'stop']);
   });
 
-  it('leaves the next one alone, which was sent while the phone broke it off', async () => {
+  it('does not stop the next job, which was sent while the phone broke the upload off', async () => {
     const { delivery, heard, order, pass } = createMachine();
     let fail!: (error: Error) => void;
     const sending = new Promise<never>((_, reject) => (fail = reject));
@@ -131,33 +131,36 @@ describe('a cancelled upload', () => {
     // The phone may have sent more than it has reported.
     [40, ['cancel', 'stop'], 'done'],
     [100, ['stop', 'stop'], 'done'],
-  ])('of which the phone has sent %i per cent', async (progress, expected, outcome) => {
-    const { delivery, heard, hear, pass, report } = createMachine();
-    let answer!: (value: unknown) => void;
-    const upload = delivery.beginJob();
-    const sent = settled(
-      delivery.transferJob(upload, 'T1', (onWhole) => {
-        const transfer = new PhoneTransfer(upload.signal, onWhole);
-        const sending = new Promise((resolve, reject) => {
-          answer = resolve;
-          transfer.onCancel(hear('cancel', async () => reject(new Error('error'))));
-        });
-        transfer.follow(progress);
-        return transfer.settle(sending);
-      }),
-    );
-    await pass();
-    const cancelled = settled(delivery.cancelUpload());
-    await pass();
-    answer({});
-    expect(await cancelled).toBe(outcome);
-    expect(await sent).toBe('the job was cancelled');
-    report('START_PROCESS', 'T1');
-    expect(heard).toEqual(expected);
-  });
+  ])(
+    'is stopped on the machine, whether the phone has sent all of it or only a part: %i per cent',
+    async (progress, expected, outcome) => {
+      const { delivery, heard, hear, pass, report } = createMachine();
+      let answer!: (value: unknown) => void;
+      const upload = delivery.beginJob();
+      const sent = settled(
+        delivery.transferJob(upload, 'T1', (onWhole) => {
+          const transfer = new PhoneTransfer(upload.signal, onWhole);
+          const sending = new Promise((resolve, reject) => {
+            answer = resolve;
+            transfer.onCancel(hear('cancel', async () => reject(new Error('error'))));
+          });
+          transfer.follow(progress);
+          return transfer.settle(sending);
+        }),
+      );
+      await pass();
+      const cancelled = settled(delivery.cancelUpload());
+      await pass();
+      answer({});
+      expect(await cancelled).toBe(outcome);
+      expect(await sent).toBe('the job was cancelled');
+      report('START_PROCESS', 'T1');
+      expect(heard).toEqual(expected);
+    },
+  );
 });
 
-test('a job that was withdrawn, and that a phone without progress has sent all the same, does not stay for the button', async () => {
+test('a cancelled job that the phone has sent all the same is stopped, and does not wait for the machine’s button', async () => {
   const { ext, delivery, heard, hear, pass, report } = createMachine();
   let answer = () => {};
   const sending = new Promise<void>((resolve) => (answer = resolve));
@@ -178,7 +181,7 @@ test('a job that was withdrawn, and that a phone without progress has sent all t
   expect(heard).toEqual(['stop', 'T2']);
 });
 
-test('a cancelled job that a slow phone sends all the same does not take the place of the next one', async () => {
+test('a cancelled job that a slow phone sends all the same is stopped, and does not replace the next one', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   const { sent: cancelled } = sendByPhone({ delivery, hear });
   await pass();
@@ -192,7 +195,7 @@ test('a cancelled job that a slow phone sends all the same does not take the pla
   expect(heard).toEqual(['stop']);
 });
 
-test('nor does one that the phone has sent to its end before it could break it off', async () => {
+test('a replaced job that the phone has already sent whole is stopped, and does not replace the next one', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   const { sent: replaced, follow } = sendByPhone({ delivery, hear }, { onStop: () => {} });
   await pass();
@@ -204,7 +207,7 @@ test('nor does one that the phone has sent to its end before it could break it o
   expect(heard).toEqual(['T2', 'stop']);
 });
 
-test('a job goes on that the machine first tells by the name of the one before, which the phone has broken off', async () => {
+test('a job goes on though the machine first reports it by the name of the one that the phone has broken off', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   const { sent: replaced } = sendByPhone({ delivery, hear }, { onStop: () => {} });
   await pass();
@@ -220,7 +223,7 @@ test('a job goes on that the machine first tells by the name of the one before, 
   expect(heard).toEqual(['T2']);
 });
 
-test('a job that is sent anew, while the phone breaks it off, goes on', async () => {
+test('a job that is sent again while the phone breaks off the first try goes on', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
   const { sent: first } = sendByPhone({ delivery, hear });
   await pass();
@@ -245,7 +248,7 @@ test('a phone that still waits for the answer to a cancelled job does not send i
   expect(await sent).toBe('the job was cancelled');
 });
 
-test('the phone does not wait for good for the answer to a whole job that nobody wants any more', async () => {
+test('the phone does not wait forever for the answer to a complete job that was replaced', async () => {
   const { delivery, heard, hear, pass } = createMachine();
   const { sent } = sendByPhone({ delivery, hear }, { percentage: 100 });
   await pass();
@@ -257,13 +260,13 @@ test('the phone does not wait for good for the answer to a whole job that nobody
   expect(await sent).toMatch('replaced');
 });
 
-describe('whoever leaves a machine', () => {
+describe('a user who leaves a machine', () => {
   const leave = (ext: ReturnType<typeof createMachine>['ext']) => {
     ext.emit('disconnect');
     ext.onDisconnect();
   };
 
-  it('breaks off what the phone still sends, and a job that comes of it all the same is stopped', async () => {
+  it('breaks off the running upload, and a job that still comes of it is stopped', async () => {
     const machine = createMachine();
     const { ext, heard, pass, report } = machine;
     const { sent } = sendByPhone(machine, { percentage: 40 });
@@ -276,7 +279,7 @@ describe('whoever leaves a machine', () => {
     expect(heard).toEqual(['phone stops', 'stop']);
   });
 
-  it('also breaks off what he has cancelled and the machine is slow to take in', async () => {
+  it('breaks off a cancelled upload that the machine is slow to end', async () => {
     const machine = createMachine();
     const { ext, delivery, heard, pass } = machine;
     const { sent } = sendByPhone(machine, { percentage: 100 });
@@ -292,26 +295,29 @@ describe('whoever leaves a machine', () => {
   it.each([
     ['for good', true, []],
     ['for a while', false, ['stop']],
-  ])('%s has what he cancelled without an answer stopped later: %s', async (_, isForgotten, later) => {
-    let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
-    const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
-    report('START_PROCESS', 'T1');
-    expect(await settled(delivery.cancel())).toMatch('may still');
-    leave(ext);
-    if (isForgotten) delivery.forget();
-    // The next user's screens know the machine, too.
-    if (isForgotten) expect(await settled(delivery.cancel())).toBe('device not connected');
-    stop = async () => ({});
-    heard.length = 0;
-    ext.connected = true;
-    ext.emit('connected');
-    report('START_PROCESS', 'T1');
-    await pass(3000);
-    expect(heard).toEqual(later);
-  });
+  ])(
+    '%s has a job whose cancel got no answer stopped at the next connection: %s',
+    async (_, isForgotten, later) => {
+      let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+      const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+      report('START_PROCESS', 'T1');
+      expect(await settled(delivery.cancel())).toMatch('may still');
+      leave(ext);
+      if (isForgotten) delivery.forget();
+      // The next user's screens know the machine, too.
+      if (isForgotten) expect(await settled(delivery.cancel())).toBe('device not connected');
+      stop = async () => ({});
+      heard.length = 0;
+      ext.connected = true;
+      ext.emit('connected');
+      report('START_PROCESS', 'T1');
+      await pass(3000);
+      expect(heard).toEqual(later);
+    },
+  );
 });
 
-test('a job that is sent again right behind its end is not taken for ended', async () => {
+test('a job that is sent again right after its end does not count as ended', async () => {
   const { delivery, hear, order, pass, report } = createMachine();
   order('T1').answer();
   await pass();

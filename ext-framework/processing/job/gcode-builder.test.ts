@@ -109,7 +109,7 @@ test('framing settings of another canvas give way to those of the mode', () => {
   expect(builder.getWalkBorderParams()).toMatchObject({ mode: 'scan', power: 9 });
 });
 
-test('tabs that could not be made are told and the job goes on', async () => {
+test('the user is told of tabs that could not be made, and the job goes on', async () => {
   const { phone, ext, builder, parser } = createExt();
   const tabs = { breakPointCount: 2, breakPointDistance: 0, breakPointSize: 1, breakPointPower: 5 };
   parser.source.addBreakPointElement('a', { ...tabs, breakPointMode: 'count' });

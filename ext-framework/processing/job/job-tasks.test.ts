@@ -69,14 +69,14 @@ test.each([false, true])('half a copy, which a full phone answers with %s, is no
   expect([...phone.files.values()]).not.toContain('prep');
 });
 
-test('a job whose copy the phone tells no size of is sent all the same', async () => {
+test('a job is sent although the phone does not tell the size of its copy', async () => {
   const { phone, tasks } = createTasks();
   const size = async (path: string) => (path.includes('T2') ? null : 4) as number;
   vi.spyOn(phone.fs, 'getFileSize').mockImplementation(size);
   expect(await tasks.begin({})).toBe('T2');
 });
 
-test('a program without a line is none', async () => {
+test('an empty program is not sent', async () => {
   const { phone, tasks } = createTasks();
   phone.files.set('task/gcode.txt', '');
   await expect(tasks.begin({})).rejects.toThrow('no program');

@@ -317,7 +317,7 @@ test.each<[string, (machines: Machines) => unknown]>([
   await expect(machines.a.send()).rejects.toThrow(NOTHING);
 });
 
-test('after a new start of the app, too, a job is its own machine’s', async () => {
+test('after a new start of the app, a job is still sent only to the machine that it was made for', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   const { a, b } = restart(machines);
@@ -340,7 +340,7 @@ test('with the app open in two web views, a machine gets the newest job that was
   expect(await a.send()).toEqual(['newer', 'newer']);
 });
 
-test('a phone that for once does not tell whose the last job is sends it to no other machine', async () => {
+test('a job goes to no other machine when the phone fails to tell for which one it was made', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   const { a, b, phone } = restart(machines);
@@ -350,7 +350,7 @@ test('a phone that for once does not tell whose the last job is sends it to no o
   expect(await a.send()).toEqual(['A', 'A']);
 });
 
-test('a phone that for once does not see the new program has no machine burn the one before', async () => {
+test('a machine does not get its last program again when the phone fails to report the new one', async () => {
   const { a, phone, write } = createMachines();
   write('first');
   await a.send();
@@ -359,7 +359,7 @@ test('a phone that for once does not see the new program has no machine burn the
   expect(await a.send()).toEqual(['second', undefined]);
 });
 
-test('a job keeps its design, though the phone for once does not see what it has just made', async () => {
+test('a job keeps its design, though the phone fails to report the copied program once', async () => {
   const { a, phone } = createMachines();
   const { copy } = phone.fs;
   vi.spyOn(phone.fs, 'copy').mockImplementationOnce((...files) => {
@@ -371,7 +371,7 @@ test('a job keeps its design, though the phone for once does not see what it has
   expect(a.programs.design).toMatchObject({ processMode: 'A' });
 });
 
-test('a job is not sent without its description while the phone does not tell whether that is there', async () => {
+test('a job is not sent without its design while the phone does not tell whether that is stored', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   const { a, phone } = restart(machines);
@@ -384,7 +384,7 @@ test('a job is not sent without its description while the phone does not tell wh
   expect(a.programs.design).toMatchObject({ processMode: 'A' });
 });
 
-test('after a new start of the app, too, a job that could not be made does not give way to the one before', async () => {
+test('after a new start of the app, a job that could not be made is not replaced by the one before it', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   const { a, phone } = restart(machines);
@@ -393,7 +393,7 @@ test('after a new start of the app, too, a job that could not be made does not g
   await expect(a.send()).rejects.toThrow(NOTHING);
 });
 
-test('nor does one that a full phone could not make, while another machine keeps its job', async () => {
+test('a job that a full phone could not make is not replaced by the one before it; other machines keep theirs', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   machines.phone.onWrite = () => {
@@ -433,7 +433,7 @@ test.each([
   },
 );
 
-test('half a program is sent to no machine, also when the clock was set back behind the end of the app', async () => {
+test('half a program is sent to no machine after the app has ended, also when the clock was set back', async () => {
   const machines = createMachines();
   let later = machines;
   await machines.a.programs.prepare(async () => {
@@ -444,7 +444,7 @@ test('half a program is sent to no machine, also when the clock was set back beh
   await expect(later.b.send()).rejects.toThrow(NOTHING);
 });
 
-test('nor is one that the phone still wrote as the next page began', async () => {
+test('half a program that the phone was still writing when the page was loaded anew is sent to no machine', async () => {
   const machines = createMachines();
   let later = machines;
   await machines.a.programs.prepare(async () => {
@@ -482,7 +482,7 @@ test('the last job can be sent again, and no more of them are kept', async () =>
   await expect(a.send('SabloMax_A_1')).rejects.toThrow(NOTHING);
 });
 
-test('an earlier job that is brought back is checked by its own design, and none goes in its place without its files', async () => {
+test('a repeated job is checked by its own design, and no other is sent when its files are missing', async () => {
   const { a, phone } = createMachines();
   const bringBack = (task: string) =>
     a.programs.bringBack(`task/${task}/`, () =>
@@ -498,7 +498,7 @@ test('an earlier job that is brought back is checked by its own design, and none
   await expect(a.send()).rejects.toThrow(NOTHING);
 });
 
-test('of an earlier job that a full phone has brought back in part no machine gets anything', async () => {
+test('an earlier job that a full phone could copy only in part is sent to no machine', async () => {
   const { a, b, phone } = createMachines();
   await a.prepare('first job');
   await a.send();
@@ -510,7 +510,7 @@ test('of an earlier job that a full phone has brought back in part no machine ge
   for (const machine of [b, a]) await expect(machine.send()).rejects.toThrow(NOTHING);
 });
 
-test('a job keeps its design when other frames and jobs are made', async () => {
+test('a sent job keeps its design while other frames and jobs are made', async () => {
   const { a } = createMachines();
   const mode = () => a.programs.design?.processMode;
   await a.prepare('first job');
@@ -524,7 +524,7 @@ test('a job keeps its design when other frames and jobs are made', async () => {
   expect(mode()).toBe('second job');
 });
 
-test('one of the native side has none of a job that was made ahead of a new start', async () => {
+test('a program of the native screens does not get the design of a job from before the restart', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   const { a, write } = restart(machines);
@@ -536,7 +536,7 @@ test('one of the native side has none of a job that was made ahead of a new star
 });
 
 test.each(['null', '{"lef'])(
-  'with %s for a record of the files in "task/" no machine gets the job of another, and each a new one',
+  'with %s as the record of the prepared jobs no machine gets another one’s job, and new jobs can be made',
   async (record) => {
     const machines = createMachines();
     await machines.a.prepare('A');
@@ -552,7 +552,7 @@ test.each([
   [DESIGN, '{"proc'],
   [program, 'ha'],
 ])(
-  'in place of a job whose %s a dying phone has cut off goes none of another machine, but a new one',
+  'a job whose %s was cut off when the phone died is not sent, nor another machine’s job in its place',
   async (name, half) => {
     const machines = createMachines();
     await machines.a.prepare('half');
@@ -568,7 +568,7 @@ test.each([
   },
 );
 
-test('a machine gets what lay there when it was ordered, and the next one what was written since', async () => {
+test('a machine gets the program as it was when ordered, and the next machine the one that was written since', async () => {
   const { a, other, write } = createMachines();
   write('first');
   const release = await a.programs.hold(signal);
@@ -579,7 +579,7 @@ test('a machine gets what lay there when it was ordered, and the next one what w
   expect((await other.send())[0]).toBe('second');
 });
 
-test('what a machine has refused goes to another one of its model, and not the job that this one had before', async () => {
+test('a program that one machine has refused goes to the next machine, not the older job of that machine', async () => {
   const { a, b, write } = createMachines();
   await b.prepare('older');
   write('native');
@@ -588,7 +588,7 @@ test('what a machine has refused goes to another one of its model, and not the j
   expect((await b.send())[0]).toBe('native');
 });
 
-test('whoever turns to a machine while the job of another one is being made never has the one before burnt', async () => {
+test('a machine that the user turns to while another one’s job is being made does not burn its last job again', async () => {
   const { ext, disk } = createFakeMachine();
   const path = `/app/task/${program}`;
   disk.set(path, 'old');
@@ -604,7 +604,7 @@ test('whoever turns to a machine while the job of another one is being made neve
   expect(await ext.programs.find()).toMatch(/^prepared/);
 });
 
-test('who signs out has no job burnt again by the next user, though another machine’s is still being made', async () => {
+test('after a sign-out the last job can’t be repeated, though another machine’s job is still being made', async () => {
   const { ext } = createFakeMachine();
   ext.processing.setIsRepeatProcess(true);
   await prepareExclusively(async () => {
@@ -613,7 +613,7 @@ test('who signs out has no job burnt again by the next user, though another mach
   });
 });
 
-test('a machine to which the user turns gets what is written for it then, though that of another one waits for its turn', async () => {
+test('a machine that the user turns to gets the next program written for it, not one from before another job was made', async () => {
   const { a, b, write } = createMachines();
   write('old');
   await a.send();
@@ -633,7 +633,7 @@ test.each<[string, string[] | string]>([
   ['ahead of', NOTHING],
   ['behind', ['laser job', 'laser job']],
 ])(
-  'what is written for a Gavro right %s the copy of a laser’s new program goes to the Gavro alone',
+  'a program for a Gavro that is written right %s the copy of a laser’s new one goes to the Gavro alone',
   async (time, sent) => {
     const { phone, a, other, write } = createMachines();
     const { copy } = phone.fs;
@@ -651,7 +651,7 @@ test.each<[string, string[] | string]>([
   },
 );
 
-test('what is written anew while it is taken aside is not sent', async () => {
+test('a program that is overwritten while it is being copied is not sent', async () => {
   const { a, phone, write } = createMachines();
   write('first');
   const { copy } = phone.fs;

@@ -11,7 +11,7 @@ function createHead(
   return new ProgramHead({ id: 'Gavro', instanceId, appContext, deviceInfo, storage, fileHelper } as never);
 }
 
-test('nobody who reads the new head takes the program for its own while the phone is slow', async () => {
+test('a program for the old head does not count as one for the new head while the phone is slow to answer', async () => {
   let answer = () => {};
   const statFile = () => new Promise((resolve) => (answer = () => resolve({ mtimeMs: 1 })));
   const head = createHead(statFile);
@@ -25,7 +25,7 @@ test('nobody who reads the new head takes the program for its own while the phon
   expect(await asked).toBe(true);
 });
 
-test('a program is no other machine’s whose head has another power, until it is written anew', async () => {
+test('a program for one machine’s head does not fit another machine with a stronger head, until it is written anew', async () => {
   const appContext = { instanceId: '' };
   const file = { mtimeMs: 1 };
   const storage = createFakeStorage();
@@ -53,7 +53,7 @@ test('a program is no other machine’s whose head has another power, until it i
 test.each([
   { written: 'while the phone is asked for the last one', at: 1005, isForAnother: false },
   { written: 'before the phone’s clock was set back', at: 5000, isForAnother: true },
-])('a program that was written $written: is it for the head of before? $isForAnother', async (program) => {
+])('a program that was written $written belongs to the former head: $isForAnother', async (program) => {
   vi.useFakeTimers({ now: 1000 });
   onTestFinished(() => void vi.useRealTimers());
   const head = createHead(async () => {
@@ -65,7 +65,7 @@ test.each([
   expect(await head.isForAnother('40 W')).toBe(program.isForAnother);
 });
 
-test('a program is for the head of before though the phone tells nothing of it when the head is exchanged', async () => {
+test('a program belongs to the former head, though the phone does not answer when the head is exchanged', async () => {
   const statFile = vi.fn(async () => ({ mtimeMs: 1 }));
   const head = createHead(statFile);
   await head.follow('10 W');
@@ -75,7 +75,7 @@ test('a program is for the head of before though the phone tells nothing of it w
   expect(await head.isForAnother('40 W')).toBe(true);
 });
 
-test('a program that an older version of the app has left is for the head of then', async () => {
+test('a program that an older version of the app has left belongs to the head that was mounted then', async () => {
   const storage = createFakeStorage(new Map([['programHead:SN1', { mounted: '10 W' }]]));
   const head = createHead(async () => ({ mtimeMs: 1 }), { storage });
   expect(await head.isForAnother('40 W')).toBe(true);

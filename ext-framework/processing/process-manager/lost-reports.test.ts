@@ -10,22 +10,25 @@ test.each<[string, MachineState, string[], string[], boolean?]>([
   ['has lost the report of a start', 'IDLE', ['Work'], ['IDLE', 'START_PROCESS']],
   ['has lost the report of an end', 'START_PROCESS', ['P_IDLE'], ['START_PROCESS', 'IDLE']],
   ['is asked between two steps of its job', 'START_PROCESS', ['P_IDLE', 'Work'], ['START_PROCESS']],
-  ['rests behind its job', 'FINISH_PROCESS', ['P_IDLE'], ['FINISH_PROCESS']],
+  ['rests after its job', 'FINISH_PROCESS', ['P_IDLE'], ['FINISH_PROCESS']],
   ['calls a cancelled job done', 'CANCEL_PROCESS', ['P_WORK_DONE'], ['CANCEL_PROCESS']],
-  ['tells by the LAN', 'START_PROCESS', ['P_IDLE'], ['START_PROCESS'], true],
-])('what is shown of a machine that %s', async (_, currentStatus, modes, shown, isLocalConnected = false) => {
-  const ext = createFakeExt();
-  const job = new BaseProcessManager(ext);
-  const requestByCloud = async () => ({ curMode: { mode: modes.length > 1 ? modes.shift() : modes[0] } });
-  ext.connector = { isCloudConnected: true, isLocalConnected, requestByCloud } as never;
-  ext.connected = true;
-  ext.deviceInfo = { connected: true, currentStatus };
-  const stages = new Set<string>();
-  job.onStateChange(({ stage }) => void stages.add(stage));
-  ext.emit('connected');
-  await vi.advanceTimersByTimeAsync(100_000);
-  expect([...stages]).toEqual(shown);
-});
+  ['reports over the LAN, whatever the cloud says', 'START_PROCESS', ['P_IDLE'], ['START_PROCESS'], true],
+])(
+  'the page shows the real state of a machine that %s',
+  async (_, currentStatus, modes, shown, isLocalConnected = false) => {
+    const ext = createFakeExt();
+    const job = new BaseProcessManager(ext);
+    const requestByCloud = async () => ({ curMode: { mode: modes.length > 1 ? modes.shift() : modes[0] } });
+    ext.connector = { isCloudConnected: true, isLocalConnected, requestByCloud } as never;
+    ext.connected = true;
+    ext.deviceInfo = { connected: true, currentStatus };
+    const stages = new Set<string>();
+    job.onStateChange(({ stage }) => void stages.add(stage));
+    ext.emit('connected');
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect([...stages]).toEqual(shown);
+  },
+);
 
 function createJob() {
   const ext = createFakeExt();
@@ -41,7 +44,7 @@ function createJob() {
 test.each<[string, MachineState]>([
   ['job', 'START_PROCESS'],
   ['frame', 'FRAME_WORKING'],
-])('a %s whose machine tells once to be idle between two steps is shown again', async (_, stage) => {
+])('a %s is shown again after its machine has reported to be idle between two steps', async (_, stage) => {
   const { ext, job, show } = createJob();
   // The first answer is lost.
   ext.initDeviceInfo = vi.fn(async () => show(stage)).mockRejectedValueOnce(new Error('no answer'));
@@ -54,8 +57,8 @@ test.each<[string, MachineState]>([
 test.each<[string, MachineState[], MachineState]>([
   ['rests for long between two steps', ['START_PROCESS', 'IDLE'], 'START_PROCESS'],
   ['has slept', ['PAUSE_PROCESS', 'SLEEP', 'IDLE'], 'PAUSE_PROCESS'],
-  ['tells of something else in its rest', ['START_PROCESS', 'IDLE', 'AUTOFOCUS', 'IDLE'], 'START_PROCESS'],
-  ['was lost, and rests as it is found', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 'START_PROCESS'],
+  ['reports something else during its rest', ['START_PROCESS', 'IDLE', 'AUTOFOCUS', 'IDLE'], 'START_PROCESS'],
+  ['was lost, and rests when it is found again', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 'START_PROCESS'],
 ])('the job of a machine that %s is shown again', async (_, told, stage) => {
   const { ext, job, show } = createJob();
   let isResting = true;
@@ -68,7 +71,7 @@ test.each<[string, MachineState[], MachineState]>([
   expect(job.state.stage).toBe(stage);
 });
 
-test('a job is shown whose machine was found between two of its steps, and no answer meets one that is being sent', async () => {
+test('a job is shown whose machine was found between two steps, but nothing is asked while another job is sent', async () => {
   const { ext, job, show } = createJob();
   const ask = vi.fn(async () => show('START_PROCESS'));
   ext.initDeviceInfo = ask;
@@ -82,7 +85,7 @@ test('a job is shown whose machine was found between two of its steps, and no an
   expect(job.state.stage).toBe('START_PROCESS');
 });
 
-test('a machine that is found at rest and does not answer is not asked for ever', async () => {
+test('a machine that is found idle and does not answer is not asked forever', async () => {
   const { ext, show } = createJob();
   const ask = vi.spyOn(ext, 'initDeviceInfo').mockRejectedValue(new Error('no answer'));
   show('IDLE');

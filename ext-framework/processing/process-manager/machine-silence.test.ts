@@ -22,22 +22,25 @@ test.each<['cancel' | 'cancelUpload' | 'pause', Answer, boolean]>([
   ['pause', lost, true],
   ['cancel', refusal, false],
   ['cancel', done, false],
-])('%s with the answer %o', async (command, answer, isSilent) => {
-  const ext = createFakeExt();
-  const job = new BaseProcessManager(ext);
-  job.doCancelProcess = job.doCancelUpload = job.doPauseProcess = answer;
-  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
-  job[command]().catch(() => undefined);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(job.isMachineSilent.value).toBe(isSilent);
-  ext.deviceInfo = { power: 10 };
-  expect(job.isMachineSilent.value).toBe(isSilent);
-  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
-  expect(job.isMachineSilent.value).toBe(false);
-});
+])(
+  'a machine counts as silent after a lost or late answer, until it reports its state: %s with the answer %o',
+  async (command, answer, isSilent) => {
+    const ext = createFakeExt();
+    const job = new BaseProcessManager(ext);
+    job.doCancelProcess = job.doCancelUpload = job.doPauseProcess = answer;
+    ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+    job[command]().catch(() => undefined);
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(job.isMachineSilent.value).toBe(isSilent);
+    ext.deviceInfo = { power: 10 };
+    expect(job.isMachineSilent.value).toBe(isSilent);
+    ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+    expect(job.isMachineSilent.value).toBe(false);
+  },
+);
 
 test.each(['cancel', 'pause'] as const)(
-  'a machine that does not answer a %s is asked until it tells',
+  'a machine that does not answer a %s is asked until it reports its state',
   async (command) => {
     const ext = createFakeExt();
     const job = new BaseProcessManager(ext);

@@ -100,14 +100,14 @@ describe('reports', () => {
     expect(manager.getProcessingState().elapsedTimeMs).toBe(2000);
   });
 
-  it('belong to another job when the model says so', () => {
+  it('are not applied when the model says that they belong to another job', () => {
     const { manager, report } = createMachine();
     manager.shouldApplyDeviceStatus = () => false;
     report('START_PROCESS');
     expect(manager.getProcessingState()).toMatchObject({ stage: 'IDLE', rawStatus: 'START_PROCESS' });
   });
 
-  it('reads the state anew when a machine is back without telling it, and again only after a while', async () => {
+  it('are asked for when a machine is back without its state, and again only after a while', async () => {
     const { ext, manager, report } = createMachine();
     const read = vi.spyOn(ext, 'initDeviceInfo').mockRejectedValueOnce(new Error('no answer'));
     read.mockImplementationOnce(async () => {
@@ -177,7 +177,7 @@ describe('a job of this app', () => {
     expect(manager.getProcessingState()).toMatchObject({ elapsedTimeMs: 61_000, isLocalTask: true });
   });
 
-  it('that was taken up ahead of the state of its machine is left when that is idle', async () => {
+  it('that was found again before its machine has told its state is dropped when that is idle', async () => {
     const { ext, manager, report, upload } = createMachine();
     await upload();
     manager.updateUploadProgress(100);
@@ -222,7 +222,7 @@ describe('a job of this app', () => {
     expect(manager.activeTaskId).toBeUndefined();
   });
 
-  it('stays the active one when the machine was asked for its task before the upload', async () => {
+  it('is not replaced by the machine’s older task, which was asked for before the upload', async () => {
     const { ext, manager, upload } = createMachine();
     let tell!: (configs: object) => void;
     ext.apis!.getConfigs = (() => new Promise((resolve) => (tell = resolve))) as never;
@@ -272,7 +272,7 @@ it.each(['pause', 'continue', 'cancel'] as const)('a failed %s fails and is note
   });
 });
 
-it('a job that goes on is not told with the failure of the try before', async () => {
+it('a job that goes on no longer shows why the try before has failed', async () => {
   const { manager, report } = createMachine();
   report('PAUSE_PROCESS');
   manager.doContinueProcess = () => Promise.reject({ code: -1, message: 'lid is open' });
@@ -300,7 +300,7 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   expect(cancelUpload).toHaveBeenCalled();
 });
 
-it('a job that comes too late, as another phone has started one, is not noted as begun', async () => {
+it('a job that comes too late, as another phone has started one, is not recorded as begun', async () => {
   const { ext, report } = createMachine();
   Object.assign(ext, { delivery: { jobs: { mayBeThere: false } } });
   const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
@@ -314,7 +314,7 @@ it('a job that comes too late, as another phone has started one, is not noted as
   expect(await store.get('T1')).toMatchObject({ stage: 'BEFORE_START' });
 });
 
-it('behind a new start on a phone that can not read its records, no upload passes for cancelled', async () => {
+it('after a restart on a phone that can’t read its records, an unconfirmed cancel of an upload fails', async () => {
   const { ext, report } = createMachine();
   BaseProcessManager.setTaskStore(new ProcessingTaskStore({} as IDBFactory));
   Object.assign(ext, { delivery: { async cancelUpload() {}, jobs: { mayBeThere: false }, taskAtWork: '' } });
@@ -324,7 +324,7 @@ it('behind a new start on a phone that can not read its records, no upload passe
   await expect(manager.cancelUpload()).rejects.toThrow('not confirmed');
 });
 
-it('a job keeps its time while the next one is prepared, also behind a new start of the app', async () => {
+it('a job keeps its estimated time while the next one is prepared, also after a new start of the app', async () => {
   const open = () => {
     const { ext, report } = createMachine();
     const programs: Record<string, { design?: object } | undefined> = {};
@@ -375,7 +375,7 @@ it('a job keeps its time while the next one is prepared, also behind a new start
   expect(later.shown()).toBe(90);
 });
 
-it('a job that has begun or ended its pause while nobody watched has run as long as its machine tells', async () => {
+it('a job whose pause began or ended while the app was closed shows the time that its machine reports', async () => {
   await createMachine().upload();
   vi.setSystemTime(START + 600_000);
   const { ext, report } = createMachine();

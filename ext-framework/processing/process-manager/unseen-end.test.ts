@@ -14,19 +14,22 @@ it.each([
   ['tells in time that it still works', 'START_PROCESS', 'START_PROCESS', 0],
   ['never began the job', 'BEFORE_START', 'IDLE', 0],
   ['is lost again', 'START_PROCESS', 'DISCONNECT', 0],
-] as const)('a machine that %s', async (_, stage, currentStatus, times) => {
-  const store = new ProcessingTaskStore(new IDBFactory());
-  const job = { taskId: 'T1', snCode: 'A1', stage } as ProcessingTaskRecord;
-  await store.put(job);
-  const ext = createFakeExt();
-  const told = vi.spyOn(ext, 'emitExtMsg');
-  ext.deviceInfo = { connected: true, currentStatus: 'IDLE', name: 'Mine' };
-  const telling = [tellUnseenEnd(ext, job, store), tellUnseenEnd(ext, job, store)];
-  ext.deviceInfo = { currentStatus, connected: currentStatus !== 'DISCONNECT' };
-  await vi.advanceTimersByTimeAsync(3000);
-  await Promise.all(telling);
-  expect(told).toHaveBeenCalledTimes(times);
-});
+] as const)(
+  'the user is told once of a job that has ended unseen: a machine that %s',
+  async (_, stage, currentStatus, times) => {
+    const store = new ProcessingTaskStore(new IDBFactory());
+    const job = { taskId: 'T1', snCode: 'A1', stage } as ProcessingTaskRecord;
+    await store.put(job);
+    const ext = createFakeExt();
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    ext.deviceInfo = { connected: true, currentStatus: 'IDLE', name: 'Mine' };
+    const telling = [tellUnseenEnd(ext, job, store), tellUnseenEnd(ext, job, store)];
+    ext.deviceInfo = { currentStatus, connected: currentStatus !== 'DISCONNECT' };
+    await vi.advanceTimersByTimeAsync(3000);
+    await Promise.all(telling);
+    expect(told).toHaveBeenCalledTimes(times);
+  },
+);
 
 /** A machine that reports to be idle, although a job of this phone had begun. */
 async function findIdle() {
@@ -39,7 +42,7 @@ async function findIdle() {
   return { ext, job, store, told };
 }
 
-it('a job that rests for long between two steps is not told as ended', async () => {
+it('a job that rests for long between two steps is not reported as ended', async () => {
   const { ext, job, store, told } = await findIdle();
   let currentStatus: ReportedState = 'IDLE';
   const ask = async () => ext.updateDeviceInfo({ currentStatus });
@@ -52,7 +55,7 @@ it('a job that rests for long between two steps is not told as ended', async () 
   expect(await store.get('T1')).toMatchObject({ stage: 'START_PROCESS' });
 });
 
-it('nor is one that a phone has slept through, until its machine answers', async () => {
+it('a job that goes on during a sleep of the phone is not reported as ended, even before its machine answers', async () => {
   const { ext, job, store, told } = await findIdle();
   const ask = vi.fn(async () => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' }));
   ask.mockRejectedValueOnce(new Error('the link is not back yet'));
@@ -62,7 +65,7 @@ it('nor is one that a phone has slept through, until its machine answers', async
   expect([told.mock.calls, ext.deviceInfo.currentStatus]).toEqual([[], 'START_PROCESS']);
 });
 
-it('nor is one that rests again, and each end is told once', async () => {
+it('a job that rests twice is not reported as ended, and its real end is reported once', async () => {
   const ext = createFakeExt();
   const told = vi.spyOn(ext, 'emitExtMsg');
   const show = (currentStatus: ReportedState) => {
@@ -82,7 +85,7 @@ it('nor is one that rests again, and each end is told once', async () => {
   end();
 });
 
-it('a job that is cancelled right behind a gap stays shown as cancelled', async () => {
+it('a job that is cancelled right after a gap stays shown as cancelled', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
   await store.put(job);
@@ -104,27 +107,33 @@ it.each<[string, boolean, ReportedState[], number]>([
   ['tells its end late', true, ['START_PROCESS', 'DISCONNECT', 'FINISH_PROCESS', 'IDLE'], 0],
   ['was seen to end', true, ['START_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'DISCONNECT', 'IDLE'], 0],
   ['was of another phone', false, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 0],
-])('a job without a record that %s', async (_, isOwn, reports, times) => {
-  const ext = createFakeExt();
-  const told = vi.spyOn(ext, 'emitExtMsg');
-  const end = watchForUnseenEnd(ext, () => isOwn);
-  for (const currentStatus of reports)
-    ext.deviceInfo = { connected: currentStatus !== 'DISCONNECT', currentStatus };
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(told).toHaveBeenCalledTimes(times);
-  end();
-});
+])(
+  'the user is told of a job without a record only if it has ended unseen: a job that %s',
+  async (_, isOwn, reports, times) => {
+    const ext = createFakeExt();
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    const end = watchForUnseenEnd(ext, () => isOwn);
+    for (const currentStatus of reports)
+      ext.deviceInfo = { connected: currentStatus !== 'DISCONNECT', currentStatus };
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(told).toHaveBeenCalledTimes(times);
+    end();
+  },
+);
 
 it.each<[string, ReportedState[], number]>([
   ['is only found idle', ['START_PROCESS', 'IDLE'], 1],
   ['was cancelled', ['START_PROCESS', 'CANCEL_PROCESS', 'IDLE'], 0],
-  ['tells a cancel behind its rest', ['START_PROCESS', 'IDLE', 'CANCEL_PROCESS'], 0],
-])('a job of a machine that reports each end, which %s', async (_, reports, times) => {
-  const ext = createFakeExt();
-  const told = vi.spyOn(ext, 'emitExtMsg');
-  const end = watchForUnseenEnd(ext, () => true, { reportsEnds: true });
-  for (const currentStatus of reports) ext.deviceInfo = { connected: true, currentStatus };
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(told).toHaveBeenCalledTimes(times);
-  end();
-});
+  ['reports its cancel after a rest', ['START_PROCESS', 'IDLE', 'CANCEL_PROCESS'], 0],
+])(
+  'on a machine that reports each end, the user is told of a job only if that report is missing: it %s',
+  async (_, reports, times) => {
+    const ext = createFakeExt();
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    const end = watchForUnseenEnd(ext, () => true, { reportsEnds: true });
+    for (const currentStatus of reports) ext.deviceInfo = { connected: true, currentStatus };
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(told).toHaveBeenCalledTimes(times);
+    end();
+  },
+);

@@ -30,11 +30,11 @@ test('a clock that is set back takes nothing from the time of a job', () => {
 });
 
 test.each([
-  ['ends in a sleep', 100, 0, 75],
-  ['ends in a sleep, which its lost link tells late', 100, 15, 75],
-  ['goes on after it', 100, 60, 162],
-  ['ends without one', 0, 100, 102],
-])('a job of 75 s that %s', (_, asleep, awake, expected) => {
+  ['ends during a sleep of the phone', 100, 0, 75],
+  ['ends during a sleep, which the lost link shows late', 100, 15, 75],
+  ['goes on after a sleep', 100, 60, 162],
+  ['ends without a sleep', 0, 100, 102],
+])('the shown time of a job of 75 s that %s', (_, asleep, awake, expected) => {
   const clock = new WorkClock();
   const timer = useProcessTimer();
   clock.start();
@@ -54,22 +54,25 @@ test.each([
 test.each<[string, number, MachineState[]]>([
   ['held', 5, ['PAUSE_PROCESS']],
   ['held and cancelled', 43, ['PAUSE_PROCESS', 'CANCEL_PROCESS']],
-])('a job that was %s while the phone slept is told to have worked for %i s', async (_, seconds, reports) => {
-  const ext = createFakeExt();
-  const hasEnded = () => ext.deviceInfo.currentStatus === 'CANCEL_PROCESS';
-  ext.apis = fakeLink({ processing: async () => ({ time: hasEnded() ? 0 : 5 }) }).apis;
-  Object.assign(ext, { delivery: { jobs: { mayBeThere: true } } });
-  const job = new DeliveryProcessManager(ext as unknown as DeliveringExt);
-  const report = (currentStatus: MachineState) => {
-    ext.deviceInfo = { connected: true, currentStatus };
-  };
-  const watch = watchForSleep();
-  report('START_PROCESS');
-  await vi.advanceTimersByTimeAsync(3000);
-  sleepPhone(40);
-  for (const stage of reports) report(stage);
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(job.state.elapsedTimeMs).toBe(seconds * 1000);
-  watch.end();
-  job.destroy();
-});
+])(
+  'a job that was %s while the phone slept is shown to have worked for %i s',
+  async (_, seconds, reports) => {
+    const ext = createFakeExt();
+    const hasEnded = () => ext.deviceInfo.currentStatus === 'CANCEL_PROCESS';
+    ext.apis = fakeLink({ processing: async () => ({ time: hasEnded() ? 0 : 5 }) }).apis;
+    Object.assign(ext, { delivery: { jobs: { mayBeThere: true } } });
+    const job = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+    const report = (currentStatus: MachineState) => {
+      ext.deviceInfo = { connected: true, currentStatus };
+    };
+    const watch = watchForSleep();
+    report('START_PROCESS');
+    await vi.advanceTimersByTimeAsync(3000);
+    sleepPhone(40);
+    for (const stage of reports) report(stage);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(job.state.elapsedTimeMs).toBe(seconds * 1000);
+    watch.end();
+    job.destroy();
+  },
+);

@@ -61,7 +61,7 @@ test('a red dot stays on the line of its title', () => {
   expect(dotted).toBe(plain);
 });
 
-test('a switch only asks, and moves with its value', async () => {
+test('a switch moves only when its value changes, not by the tap itself', async () => {
   const value = ref(false);
   const change = vi.fn();
   show(() => [WidgetBuilder.Switch({ labelProps: { title: 'Beeper' }, value: value.value, change })]);
@@ -154,7 +154,7 @@ test.each([
     [{ key: 'Enter' }, { key: 'Enter' }, { key: 'Enter' }],
     [true, true],
   ],
-] as const)('a slow machine gets the newest wish of a %s', async (role, builder, presses, asked) => {
+] as const)('a slow machine gets the newest value of a %s', async (role, builder, presses, asked) => {
   const answers: (() => void)[] = [];
   const change = vi.fn(() => new Promise<void>((resolve) => answers.push(resolve)));
   const settings = { labelProps: { title: 'Light' }, value: 0, min: 0, max: 100, change };

@@ -122,7 +122,7 @@ test('on the pad a tip stays until its user closes it, which also forgets it', a
   expect(findAll('.qz-toast')).toEqual([]);
 });
 
-test('on the phone a tip goes by itself, and its link opens in the app', async () => {
+test('on the phone a tip closes by itself, and its link opens in the app', async () => {
   const openWebInApp = vi.fn(async () => undefined);
   Object.assign(hostPage, { __APP_BUILD__: true, QoApi: { openNative: { openWebInApp } } });
   try {

@@ -7,7 +7,7 @@ import DeviceDetail from './DeviceDetail.vue';
 test.each([
   ['stays', 1],
   ['has left', 0],
-])('who %s on the page gets %i offer of new firmware', async (state, offers) => {
+])('a user who %s gets %i offers of new firmware on the page', async (state, offers) => {
   const ext = createFakeExt();
   const showNewFirmwareDialog = vi.fn();
   let check = async () => {};

@@ -11,7 +11,7 @@ const history = ['a', 'b', 'c'].map((id) => task(id, 0, { status: 'FINISHED' }))
 
 test.each<[string, UvReportedTask[], object[]]>([
   [
-    'the one that is printed has -1, and nobody else counts it',
+    'the running print has the place -1 and is not counted by others',
     [task('now', 0, { status: 'PRINTING' }), task('next', 1)],
     [
       { id: 'now', index: -1, currentStatus: 'START_PROCESS', timeUse: 2000, frameIndex: 1, total: 1 },
@@ -19,7 +19,7 @@ test.each<[string, UvReportedTask[], object[]]>([
     ],
   ],
   [
-    'the first waits for its start when none is printed',
+    'the first task waits for its start when nothing is printed',
     [task('next', 1, { status: 'PAUSED' }), task('later', 2, { status: 'ODD' })],
     [
       { id: 'next', index: 0, currentStatus: 'WAIT_START', total: 2 },
@@ -27,11 +27,11 @@ test.each<[string, UvReportedTask[], object[]]>([
     ],
   ],
   [
-    'one whose data are being made has begun already',
+    'a task whose data are being made has already begun',
     [task('next', 1, { type: 'RIP_PROCESSING', status: 'TRANSFERRING' })],
     [{ currentStatus: 'START_PROCESS' }],
   ],
-])('of the tasks, %s', (_, print_tasks, expected) => {
+])('in the queue, %s', (_, print_tasks, expected) => {
   const list = readTaskList({ print_tasks, history_tasks: history, totalPrintTaskCount: print_tasks.length });
   expect(list.deviceProTasks).toMatchObject(expected);
   expect(list.deviceHisTasks.map(({ id }) => id)).toEqual(['a', 'b']);
@@ -44,12 +44,12 @@ test.each([null, {}])('%j is an empty queue, unless the printer counts tasks', (
   expect(() => readTaskList({ ...answer, totalPrintTaskCount: 1 })).toThrow('does not tell its queue');
 });
 
-test.each([null, {}, '', [null]])('a history of %j keeps nobody from the queue', (list) => {
+test.each([null, {}, '', [null]])('a history of %j does not hide the queue', (list) => {
   const answer = { print_tasks: [task('next', 1)], history_tasks: list as null };
   expect(readTaskList(answer)).toMatchObject({ deviceProTasks: [{ id: 'next' }], deviceHisTasks: [] });
 });
 
-test('the ways between head and sensor are known only when the printer tells them', () => {
+test('the distances between head and sensor are known only when the printer reports them', () => {
   const known = { linearToHeadDistance: 12, bestPrintHeight: 6, processTotalTime: 5400, standbyTime: 0 };
   expect(readBaseConfig(known)).toMatchObject({
     zValueOffset: 6,
@@ -63,7 +63,7 @@ test('the ways between head and sensor are known only when the printer tells the
   }
 });
 
-test('numbers that are told as texts are the same', () => {
+test('numbers that arrive as texts are read as numbers', () => {
   const told = { waste: { level: '2', exist: true }, heads: [{ temp: '61.5', name: 'uv' }, null] };
   expect(readNumbers(told)).toEqual({
     waste: { level: 2, exist: true },
@@ -78,7 +78,7 @@ test('numbers that are told as texts are the same', () => {
   expect(inkRoad1![1]!.color).toBe('1');
 });
 
-test('a print that a power loss has cut off goes on from where the printer says, or not at all', () => {
+test('an interrupted print goes on from the pass that the printer names, or not at all', () => {
   const place = { powerDownPass: '7', powerDownFinishDotCurPass: 120 };
   expect(readInterrupted({ id: '12', ...place })).toEqual({ id: '12', ...place, powerDownPass: 7 });
   for (const powerDownPass of [null, undefined])

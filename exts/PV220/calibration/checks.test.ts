@@ -7,7 +7,7 @@ test.each([
   ["moves on is at another phone's run", 'Motion', true, false],
   ["cleans on is at another phone's cleaning", 'Clean', true, false],
   ['stays idle is free', 'Motion', false, true],
-])('a printer that has just moved by itself and %s', async (_, mode, goesOn, isFree) => {
+])('a printer that has just moved without an order of this phone and %s', async (_, mode, goesOn, isFree) => {
   vi.useFakeTimers();
   const { ext, push } = createFakeUvPrinter();
   const tell = (mode: string) => push('DEVICE_STATE', { mode });
@@ -24,7 +24,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test('a printer that rests is free at once when the clock was set back meanwhile', async () => {
+test('an idle printer is free at once, also when the clock was set back meanwhile', async () => {
   vi.useFakeTimers();
   const { ext, push } = createFakeUvPrinter();
   for (const mode of ['Motion', 'Idle']) push('DEVICE_STATE', { mode });

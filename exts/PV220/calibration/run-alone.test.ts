@@ -9,7 +9,7 @@ const createPrinter = () => createFakeUvPrinter({ getPeripheralStatus: async () 
 test.each([
   ['an extension that is given up', new Error('the extension is gone'), 'CANCELLED'],
   ['a danger', new CalibrationFailure(LID_KEY, 'the lid is open'), LID_KEY],
-])('a run ended by %s does not count as an unknown failure', async (_, reason, code) => {
+])('a run that is ended by %s reports this as its cause', async (_, reason, code) => {
   const { ext } = createPrinter();
   const end = runToEnd(
     ext,
@@ -23,7 +23,7 @@ test.each([
   expect(await end).toEqual({ success: false, code });
 });
 
-test('what two printers do with scans never meets in the folder that they share', async () => {
+test('two printers never use their shared folder for scans at the same time', async () => {
   const [first, second] = [createPrinter(), createPrinter()];
   const steps: string[] = [];
   let finish = () => {};
@@ -50,7 +50,7 @@ test('what two printers do with scans never meets in the folder that they share'
 
 test.each<[string, { state?: boolean }, { lid?: boolean }]>([
   ['is opened while its printer still answers that it is closed', { state: true }, { lid: false }],
-  ['nobody tells of', {}, {}],
+  ['is not reported at all', {}, {}],
 ])('a lid that %s ends a run', async (_, report, answer) => {
   const { ext, push } = createFakeUvPrinter({
     getPeripheralStatus: async () => {
@@ -63,7 +63,7 @@ test.each<[string, { state?: boolean }, { lid?: boolean }]>([
   expect(work).not.toHaveBeenCalled();
 });
 
-test('a cancelled run ends though the phone loses its answer', async () => {
+test('a cancelled run ends, though the phone loses its answer', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { ext } = createPrinter();

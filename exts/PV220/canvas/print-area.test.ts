@@ -97,7 +97,7 @@ test('a dragged line stays away from the others, and undo brings it back', () =>
   expect(form.knifeCutPosition).toEqual([expect.closeTo(150), 200, 416]);
 });
 
-test('the last line follows the end of a shorter or longer print', () => {
+test('the last cutting line moves to the new end when a print gets shorter or longer', () => {
   const { ext, form } = openRoll([100, 290, 416]);
   for (const [frameHeight, lines] of [
     [300, [100, 296]],
@@ -109,7 +109,7 @@ test('the last line follows the end of a shorter or longer print', () => {
   }
 });
 
-test('an undo behind a new length does not cut through the design', () => {
+test('an undo after a change of the length puts no cutting line through the design', () => {
   const { ext, canvas, form, add } = openRoll([100, 416]);
   add();
   form.frameHeight = 600;
@@ -138,7 +138,7 @@ test('labels stand at each quarter of the object in the rotary attachment', () =
   ]);
 });
 
-test('beside the object the symbols stand ahead of the labels at each zoom, and both go with the plugin', () => {
+test('beside a rotary object the symbols never overlap the labels, at any zoom', () => {
   const { ext, canvas } = openProject('ROTATE_ATTACHMENT', { modelingType: 'cylinder-handle' });
   ext.updateDeviceInfo({ rotaryOrient: 'left' });
   showPrintArea(ext);

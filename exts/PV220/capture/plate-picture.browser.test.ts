@@ -43,7 +43,7 @@ async function read(picture: Blob) {
 test.each([
   [CisScanMode.LARGE_BOARD, 330, 420],
   [CisScanMode.SMALL_BOARD, 330, 122],
-])('behind the design lies the plate without what is around it: %s', async (mode, width, height) => {
+])('the photo behind the design shows only the plate: %s', async (mode, width, height) => {
   const updateCanvasBackImg = vi.fn();
   const ext = { updateCanvasBackImg, instanceId: 'PV220:1' } as unknown as UvPrinter;
   await showBehindDesign(ext, await photograph(width, height), mode);
@@ -71,7 +71,7 @@ test.each([
   expect((await read(await canvas.convertToBlob())).corners).toEqual(['red', 'red', 'red', 'blue']);
 });
 
-test('one that can not be turned is not taken for a turned one', async () => {
+test('a photo of the plate that can’t be turned is refused, not shown unturned', async () => {
   const ext = { logError() {} } as unknown as UvPrinter;
   await expect(rotateForDtg(ext, new Blob(['no picture']))).rejects.toBeInstanceOf(CaptureFailure);
 });

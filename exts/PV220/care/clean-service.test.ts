@@ -41,7 +41,7 @@ test('a head that could not be lifted is not cleaned', async () => {
 });
 
 test.each([true, false])(
-  'no head is moved or cleaned behind the cancel of what that belongs to (lifted already: %s)',
+  'no head is moved or cleaned once the run around a cleaning is cancelled (lifted already: %s)',
   async (skipZReset) => {
     const cancelled = new AbortController();
     const printer = createMovingPrinter({
@@ -56,12 +56,18 @@ test.each([true, false])(
 );
 
 test.each<[string, Partial<CleanOrder>, UvInfo, object, boolean]>([
-  ['of a kind that is printed', { action: 'nozzle' }, { connected: false }, {}, false],
+  ['of the kind that prints a pattern', { action: 'nozzle' }, { connected: false }, {}, false],
   ['of a busy printer', {}, { currentDeviceMode: 'WorkPlay' }, {}, false],
   ['of a printer in calibration', {}, { currentDeviceMode: 'Calibration' }, {}, false],
-  ['that belongs to its calibration', { internal: true }, { currentDeviceMode: 'Calibration' }, {}, true],
+  [
+    'that belongs to the running calibration',
+    { internal: true },
+    { currentDeviceMode: 'Calibration' },
+    {},
+    true,
+  ],
   ['below an open lid', {}, {}, { lid: true }, false],
-])('a cleaning %s', async (_, order, info, peripherals, isDone) => {
+])('whether a cleaning %s is done', async (_, order, info, peripherals, isDone) => {
   const printer = createMovingPrinter();
   const { ext, orders } = printer;
   ext.updateDeviceInfo(info);
@@ -71,7 +77,7 @@ test.each<[string, Partial<CleanOrder>, UvInfo, object, boolean]>([
   expect(orders.length > 0).toBe(isDone);
 });
 
-test('a printer whose word of its rest was lost is free at the second tap', async () => {
+test('a printer whose return to idle went unreported can be cleaned at the second tap', async () => {
   const printer = createMovingPrinter({
     syncDeviceState: () => printer.push('DEVICE_STATE', { mode: 'Idle' }),
   });
@@ -80,20 +86,20 @@ test('a printer whose word of its rest was lost is free at the second tap', asyn
   expect(await clean(printer)).toEqual({ success: true });
 });
 
-test('a cleaning behind another step of the same run waits for the word that this is over', async () => {
+test('a cleaning that follows another step of the same run waits for the end of that step', async () => {
   const printer = createMovingPrinter();
   printer.push('DEVICE_STATE', { mode: 'Motion' });
   setTimeout(() => printer.push('DEVICE_STATE', { mode: 'Idle' }), 300);
   expect(await clean(printer, { internal: true })).toEqual({ success: true });
 });
 
-test('a lost printer fails the call', async () => {
+test('a cleaning fails when the printer is lost', async () => {
   const printer = createMovingPrinter();
   printer.ext.updateDeviceInfo({ connected: false });
   expect(await clean(printer)).toMatchObject({ code: 'COMMON_DISCONNECTED' });
 });
 
-test('so does one that is lost while it is checked, and nobody is told to close its lid', async () => {
+test('a cleaning whose printer is lost during the checks reports that, not an open lid', async () => {
   const printer = createMovingPrinter({
     getPeripheralStatus() {
       printer.ext.updateDeviceInfo({ connected: false });
@@ -106,7 +112,7 @@ test('so does one that is lost while it is checked, and nobody is told to close 
 test.each<[string, (ext: Printer['ext']) => Promise<{ success: boolean }>]>([
   ['a cleaning', (ext) => ext.cleanPrintHead(standard)],
   ['a waking of heads', (ext) => ext.wakePrintHead({ head: 0 })],
-])('%s goes on without the LAN, and the cloud tells of its end', async (_, order) => {
+])('%s goes on without the LAN, and its end is reported through the cloud', async (_, order) => {
   const { ext, orders } = createMovingPrinter();
   const result = order(ext);
   await vi.waitFor(() => expect(orders.at(-1)).toMatch(/cleanPrintHead|switchMoisturizingInk/));
@@ -116,7 +122,7 @@ test.each<[string, (ext: Printer['ext']) => Promise<{ success: boolean }>]>([
 });
 
 test.each([1000, 100_000])(
-  'only the answer to its order is lost: a cleaning of %i ms succeeds',
+  'a cleaning of %i ms succeeds though the answer to its order is lost',
   async (ms) => {
     const printer = createMovingPrinter({
       async cleanPrintHead() {
@@ -131,7 +137,7 @@ test.each([1000, 100_000])(
 );
 
 test.each(['Idle', 'Calibration'])(
-  'a printer that is back at %s is free, although the report of its cleaning’s end was lost',
+  'a printer that is back at %s is free, though the end of its cleaning was never reported',
   async (mode) => {
     const { ext, push, orders, faults } = createMovingPrinter();
     faults.cleanPrintHead = 'lost';
@@ -147,7 +153,7 @@ test.each(['Idle', 'Calibration'])(
   },
 );
 
-test('a first fill goes on that rests for long between two steps', async () => {
+test('a first filling with ink goes on, though it rests for long between two steps', async () => {
   const { ext, push, faults } = createMovingPrinter();
   faults.cleanPrintHead = 'lost';
   const result = ext.cleanPrintHead({ ...standard, action: 'initial_ink' });
@@ -163,7 +169,7 @@ test('a first fill goes on that rests for long between two steps', async () => {
   expect(await result).toEqual({ success: true });
 });
 
-test('a long cleaning ahead of a print is its head care, and ends with its report', () => {
+test('a long cleaning before a print counts as care of the head, until its end is reported', () => {
   const { ext, push } = createMovingPrinter();
   const state = () => ext.deviceInfo.cleaningState;
   push('CLEAN_START', { info: { estimate_time: '120' } });

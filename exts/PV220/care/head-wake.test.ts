@@ -21,7 +21,7 @@ test.each([
   [{ sku: 2 }, 0, { code: 4 }, { success: false, reason: 'device.pv220.printhead_abnormal_wake' }, [1]],
   [{ currentDeviceMode: 'Clean' }, 0, {}, { success: false, reason: 'device.pv220.cleaning_2' }, []],
   [{ connected: false }, 0, {}, { success: false, reason: 'device.pv220.onboarding.link_lost' }, []],
-])('a printer with %o wakes its heads %s: %o', async (info, head, fault, expected, roads) => {
+])('whether a printer with %o can wake its heads (%s): %o', async (info, head, fault, expected, roads) => {
   const { ext, orders, faults } = createMovingPrinter();
   ext.updateDeviceInfo(info as object);
   if ('code' in fault) faults.switchMoisturizingInk = fault;
@@ -31,7 +31,7 @@ test.each([
   expect(roadsOf(orders)).toEqual(roads);
 });
 
-test('behind a head that takes more than its three minutes to fall asleep the other one does so, too', async () => {
+test('the second head is put to sleep, too, though the first takes longer than its three minutes', async () => {
   const { ext, orders, faults, push } = createMovingPrinter();
   faults.switchMoisturizingInk = 'lost';
   const result = new HeadWakeService(ext).run({ head: 0, switchStatus: 1 });
@@ -46,7 +46,7 @@ test('behind a head that takes more than its three minutes to fall asleep the ot
 test.each([
   [1, true],
   [0, false],
-])('no head is put to sleep without its liquid, where it would dry: %i', async (head, success) => {
+])('a head is not put to sleep without its liquid, as it would dry: %i', async (head, success) => {
   const moisturizing = [{}, { exist: true, level: 2 }];
   const { ext, orders } = createMovingPrinter({ maintenanceTank: () => ({ moisturizing }) });
   const result = new HeadWakeService(ext).run({ head: head as 0, switchStatus: 1 });

@@ -39,7 +39,7 @@ test.each([
   [6, 5],
   [-1, 0],
   ['?', 0],
-])('a guide that has come to %s opens at %s', async (guideStep, expected) => {
+])('an ink guide that was left at step %s opens at step %s', async (guideStep, expected) => {
   const { ext, guide } = createGuide();
   ext.updateDeviceInfo({ guideStep: guideStep as number });
   expect(await guide.restore()).toBe(expected);
@@ -65,7 +65,7 @@ test('the detection says what is missing', async () => {
   });
 });
 
-test('liquids of which nothing was heard since the printer is connected do not count as missing', async () => {
+test('liquids that the printer has not reported since its connection do not count as missing', async () => {
   const { items } = await createGuide().guide.runDetection();
   expect(items).toContainEqual({ key: 'moisturize', pass: true });
 });
@@ -95,7 +95,7 @@ test('white ink is pumped around, after the garment head got its liquid', async 
   ]);
 });
 
-test('a pump that is stopped between two strokes does not go on', async () => {
+test('a white ink pump that is stopped between two strokes is stopped again at the next one', async () => {
   const { guide, push, pumped } = createGuide();
   await guide.startWhiteInkCycle(false);
   await vi.advanceTimersByTimeAsync(5000);
@@ -110,7 +110,7 @@ test('a pump that is stopped between two strokes does not go on', async () => {
   expect(pumped).toMatchObject([{ action: 'off' }]);
 });
 
-test('white ink need not be pumped again because one answer is lost', async () => {
+test('white ink does not have to be pumped again when one answer is lost', async () => {
   const { guide, ext, stored, messages } = createGuide();
   vi.spyOn(ext.apis!, 'setConfigs').mockRejectedValueOnce(new Error('timeout'));
   await guide.startWhiteInkCycle(false);
@@ -119,7 +119,7 @@ test('white ink need not be pumped again because one answer is lost', async () =
 });
 
 test.each(['Clean', 'Upgrade', 'Initial'])(
-  'the head of a printer at "%s" stays where it is',
+  'the head of a printer in the mode "%s" is not moved',
   async (mode) => {
     const { guide, ext, orders } = createGuide();
     ext.updateDeviceInfo({ currentDeviceMode: mode });
@@ -133,7 +133,7 @@ test.each(['Clean', 'Upgrade', 'Initial'])(
   },
 );
 
-test('the head goes aside above a lowered plate: the last chart has left that up', async () => {
+test('the head moves aside only after the plate, which the last chart has left up, is lowered', async () => {
   const { guide, orders } = createGuide();
   const parked = guide.parkPrintHead();
   await vi.advanceTimersByTimeAsync(5000);
@@ -141,7 +141,7 @@ test('the head goes aside above a lowered plate: the last chart has left that up
   expect(orders).toEqual([expect.stringContaining('{"z":0}'), expect.stringContaining('{"x":200}')]);
 });
 
-test('a head that waits for the end of a cleaning stays where it is once the guide is left', async () => {
+test('a head that waits for the end of a cleaning does not move once the user has left the guide', async () => {
   const { guide, ext, orders } = createGuide();
   ext.updateDeviceInfo({ currentDeviceMode: 'Clean' });
   const parked = guide.parkPrintHead();
@@ -151,7 +151,7 @@ test('a head that waits for the end of a cleaning stays where it is once the gui
   expect([await parked, orders]).toEqual([{ success: false, reason: 'CANCELLED' }, []]);
 });
 
-test('skipping the white ink moves no head beneath a lid that is opened meanwhile', async () => {
+test('skipping the white ink does not move a head below a lid that is opened meanwhile', async () => {
   const { guide, ext, orders } = createGuide();
   ext.updateDeviceInfo({ currentDeviceMode: 'Clean' });
   const skipped = guide.startWhiteInkCycle(true);
@@ -159,7 +159,7 @@ test('skipping the white ink moves no head beneath a lid that is opened meanwhil
   expect([await skipped, orders]).toEqual([{ accepted: true }, []]);
 });
 
-test('a job keeps the head where it is, also when the user skips the white ink', async () => {
+test('the guide does not move the head of a printer with a job, also when the user skips the white ink', async () => {
   const { guide, ext, stored, orders } = createGuide();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   expect(await guide.startWhiteInkCycle(false)).toEqual({ accepted: false, code: 'DEVICE_BUSY' });
@@ -187,7 +187,7 @@ test.each<[string, object, object, string]>([
   expect(printer.orders).toEqual([]);
 });
 
-test('the heads with blocked nozzles get two more tries, each beside the last one', async () => {
+test('heads with blocked nozzles get two more tries, each printed beside the last one', async () => {
   const { guide, ext, orders, messages, cleanPrintHead } = createGuide();
   const run = vi.spyOn(ext.services.nozzle, 'run');
   const tryOnce = async () => {

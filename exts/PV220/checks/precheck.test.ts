@@ -192,7 +192,7 @@ test.each(['UV_PRINT', 'ROTATE_ATTACHMENT', 'ROLL_MATERIAL'])('a ready printer p
 });
 
 describe('the height of what lies on the plate', () => {
-  test('is measured when nobody knows it', async () => {
+  test('is measured when it is unknown', async () => {
     const { ext, asked, measure } = createPrinter({ height: { is_detect: false } });
     const started = start(ext);
     await vi.runAllTimersAsync();
@@ -204,7 +204,7 @@ describe('the height of what lies on the plate', () => {
     expect(asked).toEqual(expect.arrayContaining(['startMeasure', 'finishMeasure']));
   });
 
-  test('that can not be trusted ends the start, and the printer shows its state again', async () => {
+  test('ends the start when it can’t be trusted, and the printer shows its state again', async () => {
     const height = { is_detect: false, detect_code: 2 };
     const { ext, asked } = createPrinter({ height });
     Object.assign(ext.cisScanManager, {
@@ -218,7 +218,7 @@ describe('the height of what lies on the plate', () => {
   test.each([
     [{ lid: true }, key('close_lid_to_process'), 'IDLE'],
     [{ localConnected: false, currentStatus: 'DISCONNECT' }, key('onboarding.link_lost'), 'DISCONNECT'],
-  ])('that %o cuts off is refused by what has happened', async (info, message, currentStatus) => {
+  ])('ends the start with the real cause when %o interrupts it', async (info, message, currentStatus) => {
     const { ext } = createPrinter({ height: { is_detect: false } });
     Object.assign(ext.cisScanManager, {
       performBoardHeightMeasurementOnly: async () => void ext.updateDeviceInfo(info as UvInfo),
@@ -228,7 +228,7 @@ describe('the height of what lies on the plate', () => {
   });
 });
 
-test('one lost answer of the queue refuses no print', async () => {
+test('one lost answer about the queue refuses no print', async () => {
   const { ext } = createPrinter();
   const readTasks = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('timeout'));
   Object.assign(ext.taskQueue, { readTasks });
@@ -246,14 +246,14 @@ test('a cancel during the checks wins', async () => {
   expect(measure).not.toHaveBeenCalled();
 });
 
-test('a printer that did not tell its settings is asked again before it counts as new', async () => {
+test('a printer that has not reported its settings is asked again before it counts as new', async () => {
   const info = { initCaliComplete: undefined, guideStep: undefined, cisAlignCaliComplete: undefined };
   const told = { initCaliComplete: true, guideStep: 6, cisAlignCaliComplete: true };
   const { ext } = createPrinter({ info, answers: { baseConfig: told } });
   await expect(start(ext)).resolves.toBe('created');
 });
 
-test('an answer of the user lets one start pass', async () => {
+test('the user’s answer to a warning counts for one start only', async () => {
   const { ext } = createPrinter({ answers: head({ temp: 20, work_state: 2 }) });
   ext.updateReactiveData('suppressHeadTempCheckOnce', true);
   ext.updateReactiveData('suppressHeadProtectCheckOnce', true);

@@ -21,7 +21,7 @@ const tanks = (colors: string, inkType = 'U', changes: Record<number, InkTank> =
 
 const road1 = tanks('CMYKVW', 'U', { 0: { exist: false }, 2: { level: 1 } });
 
-test('faulty inks are told by their road and their colour', () => {
+test('the message about faulty inks names their road and their colour', () => {
   expect(firstInkIssueKey('UV_PRINT', 0, tanks('cmykvw', 'u'), [])).toBeUndefined();
   expect(firstInkIssueKey('UV_PRINT', 0, road1, [])).toBe('device.pv220.ink_not_in_place');
   expect(buildInkIssueMessage(t, 'UV_PRINT', 2, road1, tanks('HRS?M'))).toBe(
@@ -33,7 +33,7 @@ test('faulty inks are told by their road and their colour', () => {
   );
 });
 
-test('only cartridges that the printer calls missing count as such when heads are cared for', async () => {
+test('before care of the heads, only cartridges that the printer reports as missing count as missing', async () => {
   const { ext } = createFakeUvPrinter({ getInkTank: () => ({ inkRoad1: [{ exist: false }], inkRoad2: [] }) });
   const message = 'device.pv220.ink_road_1：device.pv220.cyan device.pv220.ink_not_in_place';
   expect(await getInkNotInPlaceMessage(ext, { head: 0 })).toBe(message);
@@ -70,7 +70,7 @@ test('the plate is asked for only when it is not known', async () => {
 test.each([
   [2, true],
   [2.01, false],
-])('%s mm beside its place, the plate of the roll is ready: %s', async (y, expected) => {
+])('the plate of the roll is ready within 2 mm of its place: at %s mm, %s', async (y, expected) => {
   const { ext } = createFakeUvPrinter({ getAxisPosition: () => ({ y, z: 60 }) });
   const extPluginData = ['Orvel-roller-firmware', 'Orvel-laminator-firmware'].map((contentId) => ({
     contentId,
@@ -101,7 +101,7 @@ test('the heads of the print have to be warm, the others may be cold or missing'
 test.each([
   ['a lost', () => Promise.reject(new Error('timeout'))],
   ['an empty', async () => ({})],
-])('%s answer does not make heads pass for warm that have cooled since the connection', async (_, answer) => {
+])('after %s answer, heads that have cooled since the connection do not count as warm', async (_, answer) => {
   const head = { ink_road: 1, exit_state: true, work_state: 1 };
   const getPrinterHeadInfo = vi.fn(
     async (): Promise<object> => ({ printer_head_param: [{ ...head, temp: 20 }] }),
@@ -113,7 +113,7 @@ test.each([
   expect(await computeHeadTempStatus(ext)).toMatchObject({ heads: [{ temp: 20 }], allReached: false });
 });
 
-test('nor does it let a print begin with white ink that is full of air', async () => {
+test('one lost answer does not let a print begin with white ink that is full of air', async () => {
   const getInkTank = vi.fn(() => ({ whiteStireStatus: { active: true, remainSec: 9 } }));
   const { ext } = createFakeUvPrinter({ getInkTank });
   getInkTank.mockImplementationOnce(() => {
@@ -122,7 +122,7 @@ test('nor does it let a print begin with white ink that is full of air', async (
   expect(await isWhiteStirCooldownBlocking(ext)).toEqual({ blocked: true, remainSec: 9 });
 });
 
-test('open doors say nothing of a height that was measured since the printer was asked for them', async () => {
+test('a height that is measured while the doors are being checked stays valid', async () => {
   const height = { is_detect: true, mode: 4, sta: 0, z_coord: 40, y_position: 0 };
   const { ext } = createFakeUvPrinter({
     getPeripheralStatus() {
@@ -159,14 +159,14 @@ test.each([
     false,
   ],
   ['that it does not have', null, false],
-  ['of which it tells nothing', undefined, true],
-  ['of which it tells one', [{ type: 1, status: false }, { type: 2 }], true],
-])('a hand may be in a printer with doors %s: %j', async (_, doors, isSo) => {
+  ['that it does not report', undefined, true],
+  ['of which it reports only one', [{ type: 1, status: false }, { type: 2 }], true],
+])('a hand may reach into a printer with doors %s: %j', async (_, doors, isSo) => {
   const { ext } = createFakeUvPrinter({ getPeripheralStatus: () => ({ lid: false, doors }) });
   expect(await isWithinReach(ext)).toBe(isSo);
 });
 
-test('a printer that does not answer keeps nobody from anything but its waste tank', async () => {
+test('a printer that does not answer is not refused for its white ink or its plate', async () => {
   const fail = () => {
     throw new Error('no answer');
   };
@@ -180,7 +180,7 @@ test.each([
   [false, false],
   [undefined, true],
 ])(
-  'a lid that was last reported open: %s, and can not be asked for, counts as open: %s',
+  'a lid that was last reported as open: %s, and can’t be asked for now, counts as open: %s',
   async (lid, isOpen) => {
     const busy = () => {
       throw new Error('busy');
@@ -196,7 +196,7 @@ test.each([
 test.each([
   [1, true],
   [0, false],
-])('a lid that firmware tells as %s counts as open: %s', async (lid, isOpen) => {
+])('a lid that firmware reports as %s counts as open: %s', async (lid, isOpen) => {
   const { ext } = createFakeUvPrinter({ getPeripheralStatus: () => ({ lid }) });
   ext.updateDeviceInfo({ lid: !isOpen });
   expect(await isLidOpen(ext)).toBe(isOpen);
@@ -216,7 +216,7 @@ test('a printer has settled once it stays idle', async () => {
   });
 });
 
-test('nobody waits longer for a printer because the clock was set back', async () => {
+test('waiting for an idle printer takes no longer when the clock was set back', async () => {
   vi.useFakeTimers();
   const { ext, push } = createFakeUvPrinter();
   push('DEVICE_STATE', { mode: 'Idle' });

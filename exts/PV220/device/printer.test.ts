@@ -8,7 +8,7 @@ import { UvPrinterExt } from './uv-printer-ext';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('the native screens hear of the job before a printer is connected', () => {
+test('the native screens get the state of the job before a printer is connected', () => {
   createFakeUvPrinter();
   const told = vi.spyOn(UvPrinterExt.prototype, 'emitExtMsg').mockReturnValue(undefined);
   const utils = { storage: () => ({ get: () => undefined, set() {} }), taskManager: {} };
@@ -61,7 +61,7 @@ test.each<[string, MachineRecord, UvInfo]>([
       sub_version: { 'main-board-mainservice': '2', 'main-board-laserservice': '2' },
     },
   ],
-])('a printer %s tells what it is', (_, record, expected) => {
+])('a printer %s is described to the app', (_, record, expected) => {
   const { ext } = createFakeUvPrinter();
   expect(ext.handleDeviceInfo(record)).toMatchObject(expected);
 });
@@ -87,13 +87,16 @@ test.each<[UvDeviceAction, Situation, boolean]>([
   ['clean', { mode: 'Error', switches: { IGNORE_OCCUPIED_ACTIONS: '["clean"]' } }, true],
   ['scan', { mode: 'Error', switches: { IGNORE_OCCUPIED_ACTIONS: 'clean' } }, false],
   ['cutting', { isLost: true }, false],
-])('%s, %o: %s', (action, { mode, inMeasureSession = false, isLost, switches = {} }, expected) => {
-  const { ext, stored } = createFakeUvPrinter();
-  for (const [name, value] of Object.entries(switches)) stored.set(name, value);
-  ext.inMeasureSession = inMeasureSession;
-  ext.updateDeviceInfo({ currentDeviceMode: mode, connected: !isLost });
-  expect(ext.isDeviceAvailable({ action })).toBe(expected);
-});
+])(
+  'whether the printer is free for %s at %o: %s',
+  (action, { mode, inMeasureSession = false, isLost, switches = {} }, expected) => {
+    const { ext, stored } = createFakeUvPrinter();
+    for (const [name, value] of Object.entries(switches)) stored.set(name, value);
+    ext.inMeasureSession = inMeasureSession;
+    ext.updateDeviceInfo({ currentDeviceMode: mode, connected: !isLost });
+    expect(ext.isDeviceAvailable({ action })).toBe(expected);
+  },
+);
 
 test('a measured height is forgotten when something else may lie on the plate', () => {
   const { ext, push } = createFakeUvPrinter();
@@ -117,7 +120,7 @@ test('a measured height is forgotten when something else may lie on the plate', 
   expect([lid(true), plate(1)].map(isKept)).toEqual([true, true]);
 });
 
-test('a command without a print does nothing, and one that the printer refuses says so', async () => {
+test('a command without a print does nothing, and a refused command fails', async () => {
   const printing = { id: 'T', index: 0, status: 'PRINTING', processingTime: 61.4 };
   let print_tasks: object[] = [];
   const { ext } = createFakeUvPrinter({
@@ -147,7 +150,7 @@ test('a command without a print does nothing, and one that the printer refuses s
   await expect(ext.continueProcess()).rejects.toMatchObject({ code: -2103 });
 });
 
-test('inks of elements are told as one only when they agree', async () => {
+test('elements show a common ink only when they agree', async () => {
   const { ext } = createFakeUvPrinter();
   const element = (customize: object) => ({
     processingType: 'VECTOR_PRINT',
@@ -170,7 +173,7 @@ test('inks of elements are told as one only when they agree', async () => {
   expect(await inkModeOf()).toBe('MIXED');
 });
 
-test('an update that is ordered again while the printer restarts for it is not called failed', async () => {
+test('an update that is ordered again while the printer restarts for it is not reported as failed', async () => {
   const { ext } = createFakeUvPrinter();
   const told = vi.spyOn(ext.firmware, 'publishStatus');
   ext.onDisconnect();
@@ -179,7 +182,7 @@ test('an update that is ordered again while the printer restarts for it is not c
   expect(told).not.toHaveBeenCalled();
 });
 
-test('who asks for the inks of another design leaves a print alone that is being made', async () => {
+test('a question about the inks of another design does not disturb the print that is being made', async () => {
   const { ext } = createFakeUvPrinter();
   vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ displays: new Map() });
   ext.vyxFilePath = '/a.vyx';
@@ -195,7 +198,7 @@ test('who asks for the inks of another design leaves a print alone that is being
   await vi.waitFor(() => expect(ext.vyxFilePath).toBe('/b.vyx'));
 });
 
-test('a canvas to which the user has turned meanwhile stays the open one', async () => {
+test('a canvas that the user has opened meanwhile stays the current one', async () => {
   const { ext } = createFakeUvPrinter();
   vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ displays: new Map() });
   let finish = () => {};

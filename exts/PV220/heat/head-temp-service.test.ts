@@ -43,7 +43,7 @@ function createHotPrinter(threshold: number | undefined = 45) {
   return { ext, push, headTemp, temps, doors, sent, resume, told, work, alarm };
 }
 
-test('a job that a hot head has paused goes on once, and then only with cooler heads', async () => {
+test('a print that a hot head has paused can be continued once, and after that only with cooler heads', async () => {
   const { ext, headTemp, temps, resume, work, alarm, doors } = createHotPrinter();
   work('START_PROCESS');
   alarm();
@@ -77,7 +77,7 @@ test('a job that a hot head has paused goes on once, and then only with cooler h
   expect(await headTemp.continueProcess()).toEqual({ accepted: true });
 });
 
-test('that counts, too, when the phone sleeps before it hears that the job goes on', async () => {
+test('a hot print that was continued before a sleep of the phone can’t be continued hot a second time', async () => {
   const { headTemp, work, alarm } = createHotPrinter();
   work('START_PROCESS');
   alarm();
@@ -90,7 +90,7 @@ test('that counts, too, when the phone sleeps before it hears that the job goes 
   expect(await headTemp.continueProcess()).toEqual({ accepted: false });
 });
 
-test('the alarm of a job that has ended does not go on with the next one, which its user has paused', async () => {
+test('the heat alarm of an ended print does not continue the next print, which its user has paused', async () => {
   const { ext, headTemp, temps, resume, work, alarm } = createHotPrinter();
   work('START_PROCESS');
   alarm();
@@ -103,7 +103,7 @@ test('the alarm of a job that has ended does not go on with the next one, which 
   expect(await headTemp.continueProcess()).toEqual({ accepted: true });
 });
 
-test('a stop of the cooling that the printer has lost is told again', async () => {
+test('a stop of the cooling that got lost is sent again', async () => {
   const { ext, headTemp, doors } = createHotPrinter();
   doors.lid = true;
   expect(await headTemp.startCooling()).toEqual({ ok: true });
@@ -114,7 +114,7 @@ test('a stop of the cooling that the printer has lost is told again', async () =
   expect(stop).toHaveBeenCalledTimes(2);
 });
 
-test('a lost link makes the alarm forgotten, not the heat', async () => {
+test('after a lost link the heat alarm is forgotten, but a hot head still refuses to go on', async () => {
   const { ext, headTemp, work, alarm } = createHotPrinter();
   work('START_PROCESS');
   alarm();
@@ -130,7 +130,7 @@ test('a lost link makes the alarm forgotten, not the heat', async () => {
   expect(headTemp.getState()).toMatchObject({ phase: 'highTempPaused', continueAllowed: false });
 });
 
-test('a lost answer does not let a head pass for cool that was so before', async () => {
+test('a head that was cool before does not count as cool when the next answer is lost', async () => {
   const { ext, headTemp, temps } = createHotPrinter();
   temps[0] = 30;
   expect(await headTemp.isOverheatedNow()).toBe(false);
@@ -139,7 +139,7 @@ test('a lost answer does not let a head pass for cool that was so before', async
   expect(await headTemp.isOverheatedNow()).toBe(true);
 });
 
-test('heads are cooled with all doors open; only an end that the app has not asked for is told', async () => {
+test('heads are cooled only with open doors, and the user is told only of an end that he has not ordered', async () => {
   const { push, headTemp, doors, sent, told } = createHotPrinter();
   const ends = () => told.mock.calls.filter(([type]) => type === 'ext:headTemp:coolingResult');
   expect(await headTemp.startCooling()).toMatchObject({ ok: false, missingParts: [expect.any(String)] });
@@ -161,7 +161,7 @@ test('heads are cooled with all doors open; only an end that the app has not ask
   expect(sent).toEqual([order, 'stop cooling', order]);
 });
 
-test('nobody is told to open a printer whose print has gone on', async () => {
+test('the user is not asked to open a printer that prints again', async () => {
   const { headTemp, work } = createHotPrinter();
   work('START_PROCESS');
   expect(await headTemp.startCooling()).toEqual({ ok: false });
@@ -169,7 +169,7 @@ test('nobody is told to open a printer whose print has gone on', async () => {
   expect(await headTemp.startCooling()).toMatchObject({ missingParts: [expect.any(String)] });
 });
 
-test('a cooling that is never reported, as behind a short power loss, is not shown for ever', async () => {
+test('a cooling whose end is never reported, as after a short power loss, is not shown forever', async () => {
   const { headTemp, doors } = createHotPrinter();
   doors.lid = true;
   expect(await headTemp.startCooling()).toEqual({ ok: true });
@@ -179,7 +179,7 @@ test('a cooling that is never reported, as behind a short power loss, is not sho
   expect(headTemp.getState().phase).toBe('none');
 });
 
-test('a print also ends a cooling that the app has forgotten with the link', async () => {
+test('a print ends a cooling that the app has lost track of with the link', async () => {
   const { headTemp, doors, sent } = createHotPrinter();
   doors.lid = true;
   await headTemp.startCooling();
@@ -189,7 +189,7 @@ test('a print also ends a cooling that the app has forgotten with the link', asy
   expect(sent.slice(1)).toEqual(['stop cooling']);
 });
 
-test('and one whose start was never answered', async () => {
+test('a print ends a cooling whose start was never answered', async () => {
   const { ext, headTemp, doors, sent } = createHotPrinter();
   doors.lid = true;
   await headTemp.stopCooling();
@@ -203,13 +203,13 @@ test.each<[(number | null)[], boolean]>([
   [[44.9, null], false],
   [[45, 40], true],
   [[-999, 30], false],
-])('with heads of %o degrees, overheated: %s', async (readings, expected) => {
+])('heads of %o degrees count as overheated: %s', async (readings, expected) => {
   const { headTemp, temps } = createHotPrinter();
   temps.splice(0, 2, ...readings);
   expect(await headTemp.isOverheatedNow()).toBe(expected);
 });
 
-test('pages share one timer, which outlasts a sleep and ends with the last of them', async () => {
+test('pages share one timer for the temperature, which survives a sleep and ends with the last page', async () => {
   const { ext, headTemp } = createHotPrinter();
   const ask = vi.spyOn(headTemp as never as { pollOnce(): Promise<void> }, 'pollOnce');
   expect(ext.startHeadTempPolling({ owner: '' })).toEqual({ ok: false });
@@ -228,7 +228,7 @@ test('pages share one timer, which outlasts a sleep and ends with the last of th
   expect(ask).toHaveBeenCalledTimes(calls);
 });
 
-test('a cooling that is stopped while the doors are looked at does not begin', async () => {
+test('a cooling that is stopped while the doors are being checked does not begin', async () => {
   const { headTemp, doors, sent } = createHotPrinter();
   doors.lid = true;
   const started = headTemp.startCooling();

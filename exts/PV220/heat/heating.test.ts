@@ -5,7 +5,7 @@ import type { UvTask } from '../queue/uv-task';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a head is heated as far as it bears, and no further', async () => {
+test('a head is heated only within its allowed temperatures', async () => {
   const startHeating = vi.fn(() => ({}));
   const { ext } = createFakeUvPrinter({ startHeating });
   await ext.startHeating(1, 50);
@@ -31,8 +31,8 @@ test.each([
 });
 
 test.each([
-  ['is told again', false, 25],
-  ['leaves them warm for whoever has heated them since', true, 30],
+  ['gets it again', false, 25],
+  ['keeps them warm when they were heated again since', true, 30],
 ])('a printer that has lost the order to cool its heads %s', async (_, isHeatedAnew, target) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
@@ -50,23 +50,26 @@ test.each([
 test.each([
   ['runs', 'START_PROCESS'],
   ['is still sent', 'TRANSFERRING'],
-  ['waits for the care of its head', 'CLEAN'],
-] as const)('the next print takes no warmth from the one that %s', async (_, currentStatus) => {
-  const startHeating = vi.fn((_request: { data: object }) => ({}));
-  const { ext } = createFakeUvPrinter({ startHeating });
-  ext.updateDeviceInfo({ sku: UvSku.DOUBLE_UV, currentStatus });
-  ext.taskQueue.deviceProTasks = [{ id: 'T1' }] as UvTask[];
-  await ext.startHeating(2);
-  await ext.stopHeating();
-  expect(startHeating.mock.calls.map(([{ data }]) => data)).toEqual([
-    expect.objectContaining({ target_temp1: 30, target_temp2: 30 }),
-  ]);
-  // Nor does it stay hotter than a print needs.
-  await ext.startHeating(0, 50);
-  await ext.stopHeating();
-  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 30, target_temp2: 30 });
-  ext.taskQueue.deviceProTasks = [];
-  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
-  await ext.stopHeating();
-  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 25, target_temp2: 25 });
-});
+  ['waits for the cleaning of its head', 'CLEAN'],
+] as const)(
+  'ending the heat for the next print does not cool the print that %s',
+  async (_, currentStatus) => {
+    const startHeating = vi.fn((_request: { data: object }) => ({}));
+    const { ext } = createFakeUvPrinter({ startHeating });
+    ext.updateDeviceInfo({ sku: UvSku.DOUBLE_UV, currentStatus });
+    ext.taskQueue.deviceProTasks = [{ id: 'T1' }] as UvTask[];
+    await ext.startHeating(2);
+    await ext.stopHeating();
+    expect(startHeating.mock.calls.map(([{ data }]) => data)).toEqual([
+      expect.objectContaining({ target_temp1: 30, target_temp2: 30 }),
+    ]);
+    // Nor does it stay hotter than a print needs.
+    await ext.startHeating(0, 50);
+    await ext.stopHeating();
+    expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 30, target_temp2: 30 });
+    ext.taskQueue.deviceProTasks = [];
+    ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+    await ext.stopHeating();
+    expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 25, target_temp2: 25 });
+  },
+);

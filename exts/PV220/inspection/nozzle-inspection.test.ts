@@ -50,7 +50,7 @@ test('both heads print their patterns, one after the other, and the plate goes b
   expect(orders.at(-2)).toBe('motionAbsoluteMove {"coor":{"z":0},"speed":1200}');
 });
 
-test('an inspection that is cancelled while the printer rests between two steps does not print on', async () => {
+test('an inspection that is cancelled between two steps does not go on', async () => {
   const { nozzle, push, faults, orders } = createInspection();
   faults.startPrintCalibration = 'lost';
   const result = nozzle.run(both);
@@ -70,7 +70,7 @@ test('an inspection that is cancelled while the printer rests between two steps 
 test.each([
   ['somebody else has ended', 'Idle', ({ push }: MovingPrinter) => push('CALIBRATION_CANCEL', {})],
   ['was cancelled on its way', 'Motion', (_: MovingPrinter, cancel: () => void) => cancel()],
-])('behind an inspection that %s another phone can begin its own', async (_, mode, end) => {
+])('after an inspection that %s another phone’s inspection is left alone', async (_, mode, end) => {
   const { nozzle, ...printer } = createInspection();
   const { push, faults, orders } = printer;
   faults.startPrintCalibration = 'lost';
@@ -90,7 +90,7 @@ test.each([
   expect(orders).toEqual([]);
 });
 
-test('another printer that is calibrated for minutes keeps nobody from an inspection', async () => {
+test('an inspection does not wait for another printer that is calibrated for minutes', async () => {
   let finish = () => {};
   const calibration = inScanFolder({}, () => new Promise<void>((resolve) => (finish = resolve)));
   const inspected = vi.fn();
@@ -101,7 +101,7 @@ test('another printer that is calibrated for minutes keeps nobody from an inspec
   expect(inspected).toHaveBeenCalledWith({ success: true });
 });
 
-test('a garment plate is not lifted against the head, also when the sensor sees nothing on it', async () => {
+test('a garment plate is not lifted against the head, even if the sensor sees nothing on it', async () => {
   const { nozzle, orders, peripherals } = createInspection();
   peripherals.pallet = 3;
   await run(nozzle.run({ head: 1, plate: 'dtg' }));
@@ -189,7 +189,7 @@ test.each<[string, (printer: ReturnType<typeof createInspection>) => unknown, ob
     { reason: 'device.pv220.onboarding.link_lost' },
     ['cancelCalibration', 'cancelCalibration'],
   ],
-])('%s ends an inspection on its way, and the calibration mode', async (_, end, expected, last) => {
+])('%s ends a running inspection and its calibration mode', async (_, end, expected, last) => {
   const printer = createInspection();
   const { nozzle, orders, ext } = printer;
   const result = nozzle.run(both);
@@ -203,7 +203,7 @@ test.each<[string, (printer: ReturnType<typeof createInspection>) => unknown, ob
   expect([nozzle.isRunning(), ext.inCalibrationSession]).toEqual([false, false]);
 });
 
-test('no cancel passes for done that a printer has not heard, which tells of the pattern as of a print', async () => {
+test('a cancel that the printer has not received fails, also if the pattern is reported as a print', async () => {
   const cancelCalibration = () => Promise.reject(new Error('timeout'));
   const { nozzle, ext } = createInspection({ cancelCalibration });
   const result = nozzle.run(both).catch((error) => error);
@@ -213,7 +213,7 @@ test('no cancel passes for done that a printer has not heard, which tells of the
   expect(await run(result)).toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 });
 
-test('a pattern that has overtaken its cancel is cancelled, also where it is told as a print', async () => {
+test('a pattern that begins just after its cancel is cancelled again, also if it is reported as a print', async () => {
   const { nozzle, orders, ext } = createInspection();
   const result = nozzle.run(both);
   await vi.advanceTimersByTimeAsync(500);
@@ -231,7 +231,7 @@ test('an inspection that is cancelled during its first check does not begin', as
   expect(orders).toEqual([]);
 });
 
-test('a pattern that fails is the last one', async () => {
+test('after a failed pattern no other one is printed', async () => {
   const { nozzle, orders, faults } = createInspection();
   faults.startPrintCalibration = { code: 3 };
   const result = await run(nozzle.run(both));

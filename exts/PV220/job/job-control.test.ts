@@ -55,12 +55,12 @@ const controlled = (action: string) => ['processingControl', { params: { action 
 test.each([
   ['PAUSE_PROCESS', 'RESUME'],
   ['WAIT_START', 'START'],
-])('a task in %s goes on by %s', async (status, action) => {
+])('a task in %s is continued by %s', async (status, action) => {
   await createControl({ status }).control.resume('task');
   expect(order.mock.lastCall).toEqual(controlled(action));
 });
 
-describe('a refusal reaches who has asked', () => {
+describe('the user is told why a print is refused', () => {
   test('the lid is open', async () => {
     answers.getPeripheralStatus = { lid: true };
     const continued = createControl({ status: 'PAUSE_PROCESS' }).control.resume('task');
@@ -89,14 +89,14 @@ describe('a refusal reaches who has asked', () => {
   });
 });
 
-test('the print of another phone is neither paused nor continued for a task that waits behind it', async () => {
+test('another phone’s print is neither paused nor continued for a task that waits behind it', async () => {
   const { control } = createControl({ current: 'theirs' });
   await expect(control.pause('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await expect(control.resume('task')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(order).not.toHaveBeenCalled();
 });
 
-test('a paused print does not go on when the phone has slept over the questions ahead of that', async () => {
+test('a paused print does not go on when the phone has slept during the checks before that', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { control } = createControl({ status: 'PAUSE_PROCESS' });
@@ -110,7 +110,7 @@ test('a paused print does not go on when the phone has slept over the questions 
   expect(order).toHaveBeenLastCalledWith('processingControl', { params: { action: 'RESUME' } });
 });
 
-test('of a paused print whose order to go on gets no answer the printer itself tells whether it has failed', async () => {
+test('when the order to continue a print gets no answer, the printer’s queue tells whether it has failed', async () => {
   const { control, taskQueue } = createControl({ status: 'PAUSE_PROCESS' });
   order.mockImplementation(async (name) => {
     if (name === 'processingControl') throw new Error('timeout');
@@ -123,7 +123,7 @@ test('of a paused print whose order to go on gets no answer the printer itself t
   await control.resume('task');
 });
 
-test('a print that goes on behind its failed cancel is not ended by the next start of the app', async () => {
+test('a print that is continued after its failed cancel is not cancelled at the next start of the app', async () => {
   const { control, taskQueue } = createControl({ status: 'PAUSE_PROCESS' });
   const phone = Object.assign(createFakeExt(), { storage: createFakeStorage() });
   taskQueue.givenUp = new GivenUpPrints(phone);
@@ -133,7 +133,7 @@ test('a print that goes on behind its failed cancel is not ended by the next sta
   expect(new GivenUpPrints(phone).has('task')).toBe(false);
 });
 
-test('a cancelled print stays cancelled though the printer has refused to go on with it, as it rests', async () => {
+test('a cancelled print stays cancelled, though the printer has refused to continue it', async () => {
   const { control, taskQueue } = createControl();
   await control.cancel('task');
   order.mockImplementation(async (name) => {
@@ -144,7 +144,7 @@ test('a cancelled print stays cancelled though the printer has refused to go on 
   expect(taskQueue.givenUp.has('task')).toBe(true);
 });
 
-test('a start or a pause of a print that the printer does not tell of is not told as done', async () => {
+test('a start or a pause fails when the printer knows no such print', async () => {
   const { control, taskQueue } = createControl();
   const none = () => undefined as never;
   Object.assign(taskQueue, { getProcessingTask: none, findTask: none, findKnownTask: none });
@@ -153,7 +153,7 @@ test('a start or a pause of a print that the printer does not tell of is not tol
 });
 
 describe('a cancel', () => {
-  test('tells the printer once', async () => {
+  test('is sent to the printer once', async () => {
     const cancels = () => order.mock.calls.filter(([name]) => name === 'cancelTask');
     const printing = createControl().control;
     await Promise.all([printing.cancel('task'), printing.cancel('task')]);
@@ -164,7 +164,7 @@ describe('a cancel', () => {
     expect(cancels()).toHaveLength(1);
   });
 
-  test('or a pause of a print in another printer is not told as done', async () => {
+  test('fails, as a pause does, for a print that the printer does not know', async () => {
     const { control, taskQueue } = createControl();
     taskQueue.getProcessingTask = () => undefined as never;
     order.mockImplementation(async (name) => {
@@ -176,7 +176,7 @@ describe('a cancel', () => {
       await expect(halt).rejects.toMatchObject({ message: 'the printer has no such print' });
   });
 
-  test('that the printer does not get is none', async () => {
+  test('fails when the printer can’t be reached', async () => {
     const { control, taskQueue } = createControl({ isLost: true });
     await expect(control.cancel('task')).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
     expect(taskQueue.stopTaskRIP).toHaveBeenCalledWith('task');

@@ -133,7 +133,7 @@ test.each([
   ['ROLL_MATERIAL', 'renderVyxCanvases', 'canvas.png'],
   ['DTG_PRINT', 'exportPrintImg', 'preLook.png'],
 ] as const)(
-  '%s: a design of which a full phone has drawn the half is not printed so',
+  '%s: a design that a full phone has drawn only in part is not printed',
   async (mode, call, name) => {
     const sku = mode === 'DTG_PRINT' ? UvSku.DOUBLE_UV_DTG : UvSku.DOUBLE_UV;
     const { files, kit, processing, createTask } = await openOnPrinter(designs[mode]!, { sku });
@@ -151,7 +151,7 @@ test.each([
   },
 );
 
-test('no lost answer leaves a design without its mask', async () => {
+test('a design is not printed without its mask because one answer got lost', async () => {
   const { kit, processing } = await openOnPrinter(designs.ROLL_MATERIAL!);
   const getSmartMaskPath = vi.fn(async () => '<svg/>');
   Object.assign((globalThis as { QoApi?: { kwsProcessingService: object } }).QoApi!.kwsProcessingService, {
@@ -166,16 +166,16 @@ test('no lost answer leaves a design without its mask', async () => {
   await expect(prepare()).rejects.toThrow('no answer');
 });
 
-describe('the heights of a relief are those of the design though', () => {
+describe('the heights of a relief stay those of the design, even if', () => {
   const relief = { ...uvElements[0]!, customize: { ...raised, inverted: true }, depthImg: pixel('white') };
 
   test.each<[string, (kit: PrintKit, files: MemoryFiles) => void]>([
     [
-      'the answer that tells of them gets lost',
+      'the answer about them gets lost',
       (kit) => vi.spyOn(kit, 'pv220ExportPreviewImgsSync').mockRejectedValueOnce('no answer'),
     ],
     [
-      'the kit fails to draw them for once',
+      'the kit fails to draw them once',
       (kit) => vi.spyOn(kit, 'pv220ExportPreviewImgsSync').mockResolvedValueOnce({ code: -1 }),
     ],
     [

@@ -39,7 +39,7 @@ test('an element whose settings the phone is still working out is printed, too',
   expect(processing.uvElements.map(({ id }) => id).join('+')).toBe('plate+name');
 });
 
-test('a project that the phone saves while it is drawn is printed as it was saved', async () => {
+test('a project that is saved while it is being drawn is printed as it was saved', async () => {
   const elements = [box('plate'), box('name', { y: 90 })];
   const { kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
   const draw = kit.renderVyxCanvases!;
@@ -66,7 +66,7 @@ test('a project that the phone saves while it is drawn is printed as it was save
   expect(places()).toEqual([]);
 });
 
-test('one whose colours change meanwhile has the new ones on all its elements', async () => {
+test('a project whose colours change while it is being drawn has the new ones on all elements', async () => {
   const elements = [box('plate'), box('name', { y: 90 })];
   const { ext, files, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
   Object.assign(files, { calculateMd5: async () => JSON.stringify(elements) });
@@ -99,7 +99,7 @@ describe('a design that can not be printed', () => {
     await expect(processing.parseData(parse)).rejects.toMatchObject({ code });
   });
 
-  test.each([-3, 7])('because the slicer answers %i, leaves nothing to print', async (code) => {
+  test.each([-3, 7])('leaves nothing to print when the slicer answers %i', async (code) => {
     const { kit, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
     await processing.parseData(parse);
     kit.slicePV220ProSync = async () => ({ code });
@@ -201,7 +201,7 @@ describe('a design that can not be printed', () => {
     expect(createTask).not.toHaveBeenCalled();
   });
 
-  test('because the user has cancelled it meanwhile, leaves nothing either', async () => {
+  test('leaves nothing to print when the user has cancelled it meanwhile', async () => {
     const { ext, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
     const job = new ProcessManager(ext);
     const slice = kit.slicePV220ProSync!;
@@ -216,7 +216,7 @@ describe('a design that can not be printed', () => {
     await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
   });
 
-  test('because the user has cancelled it, is drawn no further', async () => {
+  test('is not drawn any further once the user has cancelled it', async () => {
     const elements = [box('a'), box('b', { y: 90 })];
     const { ext, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
     const order = new AbortController();
@@ -232,7 +232,7 @@ describe('a design that can not be printed', () => {
   });
 
   test.each(['slicePV220ProSync', 'generateUVPrnSync'] as const)(
-    'because the phone has lost the answer of %s, makes way for the next one once it is cancelled',
+    'makes way for the next one after a cancel, though the phone has lost the answer of %s',
     async (name) => {
       const { ext, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
       const show = vi.spyOn(ext, 'showMessage');
@@ -354,7 +354,7 @@ test('a garment may reach to the edge of the printable area', async () => {
   await expect(processing.parseData(parse)).resolves.toBeUndefined();
 });
 
-test('a look at one element leaves the prepared print alone', async () => {
+test('the preview of one element does not change the prepared print', async () => {
   const elements = [box('a'), box('b', { y: 90, zOrder: 1 })];
   const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
   const preview = new Preview3dService(ext);
@@ -378,7 +378,7 @@ test('a look at one element leaves the prepared print alone', async () => {
   expect(ext.vyxFilePath).toBe('/app/design.vyx');
 });
 
-test('a print does not wait for the looks at its design, and who looks again sees it as it is now', async () => {
+test('a print does not wait for previews of its design, and a repeated preview shows the present design', async () => {
   const elements = [box('a'), box('b', { y: 90, zOrder: 1 }), box('c', { y: 160, zOrder: 2 })];
   const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
   const preview = new Preview3dService(ext);
@@ -411,7 +411,7 @@ test('a print does not wait for the looks at its design, and who looks again see
   expect(drawn).toHaveLength(7);
 });
 
-test('the phone draws a large design no larger than it is looked at', async () => {
+test('for a preview the phone draws a large design no larger than it is shown', async () => {
   const size = { width: 300, height: 190 };
   const { ext, kit } = await openOnPrinter({
     mode: 'UV_PRINT',
@@ -424,13 +424,13 @@ test('the phone draws a large design no larger than it is looked at', async () =
   expect(300 * 385 * scale ** 2).toBeLessThan(2049 ** 2);
 });
 
-test('only flat prints can be looked at', async () => {
+test('only flat prints have a preview', async () => {
   const { ext } = await openOnPrinter({ mode: 'ROTATE_ATTACHMENT', elements: [box('a')] });
   const shown = await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });
   expect(shown).toMatchObject({ ok: false, code: 'PV220_PREVIEW_MODE_UNSUPPORTED' });
 });
 
-test('a film picture that is missing is drawn once more, and what is drawn too late is not printed', async () => {
+test('a missing film picture is drawn again, and a picture that comes too late is not printed', async () => {
   const { ext, files, kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
   const draw = kit.exportPrintImg!;
   const drawn = vi.fn(async (request: Parameters<typeof draw>[0]) => {
@@ -447,7 +447,7 @@ test('a film picture that is missing is drawn once more, and what is drawn too l
   expect(await printed.text()).not.toBe('late');
 });
 
-test('a slicer that goes on for a page that has ended leaves the next print alone', async () => {
+test('a slicer that still works for an ended page does not disturb the next print', async () => {
   const { ext, files, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
   const slice = vi.spyOn(kit, 'slicePV220ProSync');
   await processing.parseData(parse);
@@ -459,7 +459,7 @@ test('a slicer that goes on for a page that has ended leaves the next print alon
   expect(slices).not.toContain('late.png');
 });
 
-test('slices are printed though the phone has not answered that it has moved them', async () => {
+test('slices are printed though the phone has not confirmed that it has moved them', async () => {
   const { files, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
   const { rename } = files;
   files.rename = async (...paths) => {
@@ -471,7 +471,7 @@ test('slices are printed though the phone has not answered that it has moved the
   expect(createTask).toHaveBeenCalledOnce();
 });
 
-test('film pictures of which the phone tells nothing are not printed without their white ink', async () => {
+test('film pictures without a description are refused, as their white ink would be missing', async () => {
   const { kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
   const draw = kit.exportPrintImg!;
   kit.exportPrintImg = (request) => draw(request).then(() => ({ code: 0 }));

@@ -32,20 +32,17 @@ test.each<[MoveTarget, number | undefined, object[]]>([
   [{ z: 10, y: 6 }, undefined, [{ z: 0 }, { y: 6 }, { z: 10 }]],
   [{ z: 80, x: 5, y: 6 }, 20, [{ x: 5 }, { y: 6 }, { z: 80 }]],
   [{ z: 10, y: 6 }, 20, [{ z: 10 }, { y: 6 }]],
-])(
-  'on its way to %o from height %i the head never passes through what lies there',
-  async (target, z, ways) => {
-    const { ext, orders } = createMovingPrinter({ getAxisPosition: () => ({ z }) });
-    expect(await ended(absoluteMoveAndWait(ext, target))).toBeUndefined();
-    expect(coordinatesOf(orders)).toEqual(ways);
-  },
-);
+])('on its way to %o from height %i the head never hits what lies on the plate', async (target, z, ways) => {
+  const { ext, orders } = createMovingPrinter({ getAxisPosition: () => ({ z }) });
+  expect(await ended(absoluteMoveAndWait(ext, target))).toBeUndefined();
+  expect(coordinatesOf(orders)).toEqual(ways);
+});
 
 test.each<[object | 'lost', string, string]>([
   [{ code: 3 }, 'MOVE_RESULT_FAILED', 'code=3'],
   [{ code: 3, msg: 'axis blocked' }, 'MOVE_RESULT_FAILED', 'axis blocked'],
   ['lost', 'MOVE_NO_RESULT', 'timeout'],
-])('a way that ends with %o keeps the next axis where it is', async (fault, code, text) => {
+])('after a move that ends with %o the next axis does not move', async (fault, code, text) => {
   const { ext, orders, faults } = createMovingPrinter();
   faults.motionAbsoluteMove = fault;
   const error = await ended(absoluteMoveAndWait(ext, { x: 5, y: 6 }));
@@ -53,7 +50,7 @@ test.each<[object | 'lost', string, string]>([
   expect(orders).toHaveLength(1);
 });
 
-test('a way whose report was lost has ended where the printer says that it stands there', async () => {
+test('a move whose report got lost has ended when the printer stands at its end', async () => {
   const position = { x: 5 };
   const { ext, orders, faults } = createMovingPrinter({ getAxisPosition: () => position });
   faults.motionAbsoluteMove = 'lost';
@@ -82,7 +79,7 @@ test('a cancel and a lost link end a way at once', async () => {
   expect(await lostWithLan).toMatchObject({ code: 'MOVE_NO_RESULT' });
 });
 
-test('a cancel ends a measurement at once that still waits for the settings of a silent printer', async () => {
+test('a cancel ends a measurement at once, though the printer’s settings are still awaited', async () => {
   const { ext, orders } = createMovingPrinter({ baseConfig: () => new Promise(() => {}) });
   const abort = new AbortController();
   const end = vi.fn();
@@ -122,16 +119,19 @@ test.each<[UvInfo, boolean, number]>([
   expect(coordinatesOf(orders)).toEqual([{ z }]);
 });
 
-test.each([1, null])('a height that is told as text is no other one (is_detect: %s)', async (is_detect) => {
-  const { ext, orders, faults } = createMovingPrinter();
-  faults.scanStart = { is_detect, z_coord: '40' };
-  await ended(scanZAxisLiftHeight(ext));
-  orders.length = 0;
-  await ended(printZAxisLiftHeight(ext));
-  expect(coordinatesOf(orders)).toEqual([{ z: 46 }]);
-});
+test.each([1, null])(
+  'a height that arrives as text is read as a number (is_detect: %s)',
+  async (is_detect) => {
+    const { ext, orders, faults } = createMovingPrinter();
+    faults.scanStart = { is_detect, z_coord: '40' };
+    await ended(scanZAxisLiftHeight(ext));
+    orders.length = 0;
+    await ended(printZAxisLiftHeight(ext));
+    expect(coordinatesOf(orders)).toEqual([{ z: 46 }]);
+  },
+);
 
-test('how far the plate rises to the head is asked each time: another phone may have calibrated it', async () => {
+test('the distance from plate to head is asked each time, as another phone may have calibrated it', async () => {
   const baseConfig = vi.fn().mockRejectedValue(new Error('busy'));
   const { ext, orders } = createMovingPrinter({ baseConfig });
   await ended(scanZAxisLiftHeight(ext));
@@ -150,12 +150,12 @@ test('how far the plate rises to the head is asked each time: another phone may 
 test.each<[string, UvInfo, 'y' | 'z', number]>([
   ['a garment plate meets the head', { pallet: 3, extPluginData: [] }, 'z', 80],
   [
-    'a rotary attachment does',
+    'a rotary attachment meets the head',
     { pallet: 1, extPluginData: [{ contentId: 'Orvel-rotating-firmware' }] },
     'y',
     350,
   ],
-])('a step by hand ends where %s', async (_, info, axis, end) => {
+])('a step by hand ends before %s', async (_, info, axis, end) => {
   const at = { x: 0, y: 0, z: 0, [axis]: end - 5 };
   const getAxisPosition = vi.fn(async () => at);
   getAxisPosition.mockResolvedValueOnce(at).mockRejectedValueOnce(new Error('the answer is lost'));
@@ -169,7 +169,7 @@ test.each<[string, UvInfo, 'y' | 'z', number]>([
   expect(orders).toEqual([`{"${axis}":2}`, `{"${axis}":5}`]);
 });
 
-test('the native screens move the head only below a closed lid, and not after their stop', async () => {
+test('the native screens move the head only below a closed lid, and not after their own stop', async () => {
   const { ext, orders, peripherals } = createMovingPrinter({
     getAxisPosition: () => ({ x: 498, y: 0.05, z: 3 }),
   });
@@ -191,14 +191,14 @@ test('the native screens move the head only below a closed lid, and not after th
 test.each([
   { x: 0, y: 0, z: null },
   { x: 0, y: 0 },
-])('an axis whose place is unknown is not taken for one at home: %o', async (position) => {
+])('an axis with an unknown place does not count as home: %o', async (position) => {
   const { ext, orders } = createMovingPrinter({ getAxisPosition: () => position });
   expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'y' }))).toMatchObject({ errCode: 1002 });
   expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'z' }))).toEqual({ success: true });
   expect(orders).toEqual(['printHeadPositionCtrl']);
 });
 
-test('a late word of a print keeps no stop from a head on its way home', async () => {
+test('a head on its way home can be stopped, though a late report still names a print', async () => {
   const { ext, orders, push } = createMovingPrinter();
   void ext.deviceCtrlHomeAll();
   await vi.waitFor(() => expect(orders).toEqual(['printHeadPositionCtrl']));
@@ -216,29 +216,26 @@ test.each<[UvRequest, string, Halt, (ext: UvPrinterExt) => Promise<{ success: bo
     'cancelCalibration',
     (ext) => uploadPrxFileAndStartPrint(ext, chart),
   ],
-])(
-  '%s that is stopped and never reported takes no report from the next one',
-  async (name, mode, stop, begin) => {
-    const { ext, faults } = createMovingPrinter();
-    const ends: boolean[] = [];
-    const start = () =>
-      begin(ext).then(
-        ({ success }) => ends.push(success),
-        () => ends.push(false),
-      );
-    faults[name] = 'lost';
-    void start();
-    ext.updateDeviceInfo({ currentDeviceMode: mode });
-    await vi.advanceTimersByTimeAsync(1000);
-    await ended(haltHead(ext, stop), 3000);
-    delete faults[name];
-    void start();
-    await vi.advanceTimersByTimeAsync(5000);
-    expect(ends).toEqual([false, true]);
-  },
-);
+])('the next %s does not end by a report that belongs to a stopped one', async (name, mode, stop, begin) => {
+  const { ext, faults } = createMovingPrinter();
+  const ends: boolean[] = [];
+  const start = () =>
+    begin(ext).then(
+      ({ success }) => ends.push(success),
+      () => ends.push(false),
+    );
+  faults[name] = 'lost';
+  void start();
+  ext.updateDeviceInfo({ currentDeviceMode: mode });
+  await vi.advanceTimersByTimeAsync(1000);
+  await ended(haltHead(ext, stop), 3000);
+  delete faults[name];
+  void start();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ends).toEqual([false, true]);
+});
 
-test('the report of a move that a slow printer begins only behind its stop does not end the next one', async () => {
+test('the late report of a stopped move does not end the next move', async () => {
   const { ext, faults, push } = createMovingPrinter();
   faults.motionAbsoluteMove = 'lost';
   const ends: string[] = [];
@@ -258,7 +255,7 @@ test('the report of a move that a slow printer begins only behind its stop does 
   expect(ends).toEqual(['first']);
 });
 
-test('a printer that tells of the charts of a calibration as of a print lowers its plate behind them', async () => {
+test('a calibration whose charts are reported as a print does not count as a job', async () => {
   const { ext } = createMovingPrinter();
   ext.inCalibrationSession = true;
   ext.updateDeviceInfo({ currentDeviceMode: 'WorkPlay' });
@@ -298,7 +295,7 @@ test.each<[string, string, (ext: UvPrinterExt) => Promise<unknown>, unknown]>([
   ['stopMotion', 'Motion', (ext) => ext.deviceCtrlStopMove(), { success: true }],
   ['stopScan', 'Scan', (ext) => ext.cancelCisScan(), false],
 ])(
-  '%s also goes through the cloud while the LAN keeps silent, and with it the reports',
+  '%s is also sent through the cloud while the LAN is silent, and its end is reported there',
   async (name, currentDeviceMode, stop, answer) => {
     const { ext } = createMovingPrinter({ [name]: () => new Promise(() => undefined) });
     const requestByCloud = vi.fn(async () => ({}));
@@ -322,26 +319,26 @@ function createSlowPrinter(modes: string[], ms: number) {
 }
 
 test.each([
-  ['obeys', ['Motion', 'Idle'], true],
+  ['obeys it', ['Motion', 'Idle'], true],
   ['ignores it', ['Motion'], false],
-])('a stop of the head is believed when the printer %s, however slowly', async (_, modes, success) => {
+])('a stop of the head succeeds only when the printer %s, however slowly', async (_, modes, success) => {
   const ext = createSlowPrinter(modes, 5500);
   expect(await ended(ext.deviceCtrlStopMove())).toMatchObject({ success });
 });
 
-test('a head that still moves when the link is lost is not told as stopped, nor when the link is back', async () => {
+test('a head that still moves when the link is lost is not reported as stopped, not even after a reconnect', async () => {
   const ext = createSlowPrinter(['Motion'], 5500);
   setTimeout(() => ext.onDisconnect(), 1000);
   setTimeout(() => ext.onConnected(), 1500);
   expect(await ended(ext.deviceCtrlStopMove())).toMatchObject({ success: false });
 });
 
-test('a printer that slowly leaves its scan and then its measurement has stopped', async () => {
+test('a scan counts as cancelled, though the printer leaves the scan and then its measurement slowly', async () => {
   const ext = createSlowPrinter(['Scan', 'Measure', 'Idle'], 5500);
   expect(await ended(ext.cancelCisScan())).toBe(false);
 });
 
-test('a printer that never showed its scan goes home behind it', async () => {
+test('a printer that never reported its scan may move home after its stop', async () => {
   const { ext, orders } = createMovingPrinter({ stopScan: () => ({}) });
   await ended(ext.deviceControl.scanStaticImage(), 3000);
   void haltHead(ext, 'stopScan');
@@ -355,7 +352,7 @@ test.each<[string, string[]]>([
   ['Idle', ['stopScan', 'stopMotion', 'cancelMeasure']],
   ['Scan', ['stopScan']],
   ['WorkPlay', []],
-])('a scan that is cancelled in %s is stopped by %o', async (currentDeviceMode, stops) => {
+])('a scan that is cancelled in the mode %s is stopped by %o', async (currentDeviceMode, stops) => {
   const heard: string[] = [];
   const names = ['stopScan', 'stopMotion', 'cancelMeasure'];
   const stop = (name: string) => () => {

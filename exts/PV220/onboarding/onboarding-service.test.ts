@@ -34,14 +34,17 @@ test.each<[UvInfo, string, object]>([
 test.each([
   ['its progress', { guideStep: 0 }],
   ['none of it, as nobody has begun', readBaseConfig({})],
-])('the set-up is offered once on each connection, but only to a printer that has told %s', (_, settings) => {
-  const { ext, told, onboarding } = createOnboarding({});
-  onboarding.emitAutoStartIfNeeded();
-  expect(told).not.toHaveBeenCalled();
-  ext.updateDeviceInfo(settings);
-  for (let count = 0; count < 2; count++) onboarding.emitAutoStartIfNeeded();
-  expect(told.mock.calls).toEqual([['ext:onboarding:auto', {}]]);
-  connect(ext);
-  onboarding.emitAutoStartIfNeeded();
-  expect(told).toHaveBeenCalledTimes(2);
-});
+])(
+  'the set-up is offered once on each connection, but only for a printer that has reported %s',
+  (_, settings) => {
+    const { ext, told, onboarding } = createOnboarding({});
+    onboarding.emitAutoStartIfNeeded();
+    expect(told).not.toHaveBeenCalled();
+    ext.updateDeviceInfo(settings);
+    for (let count = 0; count < 2; count++) onboarding.emitAutoStartIfNeeded();
+    expect(told.mock.calls).toEqual([['ext:onboarding:auto', {}]]);
+    connect(ext);
+    onboarding.emitAutoStartIfNeeded();
+    expect(told).toHaveBeenCalledTimes(2);
+  },
+);

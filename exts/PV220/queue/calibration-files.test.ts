@@ -5,7 +5,7 @@ import type { UvPrinter } from '../uv-printer';
 import { ensureCalibrationFiles } from './calibration-files';
 import { createQueuePrinter } from './fake-queue-printer';
 
-test('a printer that does not answer prints by its own calibration, not by that of another one', async () => {
+test('a printer that does not answer prints with its own calibration, not with another printer’s', async () => {
   const files = new Map<string, unknown>();
   const fileHelper = {
     exists: async (path: string) => files.has(path),
@@ -101,7 +101,7 @@ test('a printer that does not answer prints by its own calibration, not by that 
   expect(used()).toEqual([undefined, undefined]);
 });
 
-test('behind a cancel the next print does not wait for a file that does not come', async () => {
+test('after a cancel the next print does not wait for a calibration file that never comes', async () => {
   const { ext, tasks } = createQueuePrinter();
   const getWaveFile = vi.fn(async ({ signal }: { signal: AbortSignal }) => {
     signal.throwIfAborted();

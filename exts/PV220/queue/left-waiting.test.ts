@@ -5,7 +5,7 @@ import { offerToEndUnsent } from './left-waiting';
 test.each([
   ['still waits for its phone', 1, true],
   ['is made ready by now, as its phone has come back', 0, false],
-])("another phone's print that %s: the user can end it: %s", async (_state, index, isEnded) => {
+])("another phone's print that %s can be ended by the user: %s", async (_state, index, isEnded) => {
   const { ext, tasks, add } = createQueuePrinter();
   const asked = vi.spyOn(ext.appContext.dialog, 'warning');
   const refused = vi.spyOn(ext.message, 'error');

@@ -10,7 +10,7 @@ afterEach(() => void vi.unstubAllGlobals().restoreAllMocks());
 
 const snapshotOf = (id: string) => `/app/PV220/resume/${id}/prn_param.json`;
 
-describe('while the printer does not tell its queue', () => {
+describe('while the printer does not report its queue', () => {
   const commands = ['pause', 'cancel'] as const;
 
   async function begin() {
@@ -26,14 +26,14 @@ describe('while the printer does not tell its queue', () => {
     return { ...fake, recover, isStopped: () => fake.steps.includes('processingControl') || !tasks.length };
   }
 
-  test.each(commands)('%s ends what it reports to print', async (command) => {
+  test.each(commands)('%s ends the print that it reports', async (command) => {
     const { ext, isStopped } = await begin();
     ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
     await ext.processManager[command]();
     expect(isStopped()).toBe(true);
   });
 
-  test('a pause reaches it soon, though the last words of its transfer hide that it prints', async () => {
+  test('a pause reaches it soon, though a late report of the transfer hides the print', async () => {
     const { ext, isStopped } = await begin();
     ext.apis!.getDeviceTasks = () => new Promise(() => undefined);
     ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
@@ -42,7 +42,7 @@ describe('while the printer does not tell its queue', () => {
     await vi.waitFor(() => expect(isStopped()).toBe(true), 4000);
   });
 
-  test('a pause for one whose end nobody has heard of does not hold the next print', async () => {
+  test('a pause for a print that has ended unnoticed does not hold the next one', async () => {
     const { ext, isStopped } = await begin();
     ext.apis!.getDeviceTasks = () => new Promise(() => undefined);
     ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
@@ -52,7 +52,7 @@ describe('while the printer does not tell its queue', () => {
     expect(isStopped()).toBe(false);
   });
 
-  test('a cancel ends what it reports to print, though an older one of that name has ended', async () => {
+  test('a cancel ends the print that it reports, though an older print of that name has ended', async () => {
     const { ext, isStopped } = await begin();
     ext.taskQueue.deviceHisTasks = [{ id: 'T1' } as UvTask];
     ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
@@ -60,7 +60,7 @@ describe('while the printer does not tell its queue', () => {
     expect(isStopped()).toBe(true);
   });
 
-  test.each(commands)('%s fails as long as nobody knows of a print', async (command) => {
+  test.each(commands)('%s fails as long as no print is known', async (command) => {
     const { ext, isStopped, recover } = await begin();
     await expect(ext.processManager[command]()).rejects.toThrow('busy');
     expect(isStopped()).toBe(false);
@@ -91,18 +91,21 @@ describe('when the phone has lost its record of a print', () => {
     'the record is damaged': () =>
       BaseProcessManager.getTaskStore().put({ taskId: 'T1', stage: 'PRINTING' } as ProcessingTaskRecord),
   };
-  test.each(Object.entries(losses))('%s, a new start shows and cancels it all the same', async (_, lose) => {
-    const fake = await begin();
-    const { ext, startApp, tasks } = fake;
-    await lose(fake);
-    startApp();
-    await ext.taskQueue.readTasks();
-    expect(ext.processManager.state).toMatchObject({ stage: 'PRINTING', taskId: 'T1', isLocalTask: true });
-    await ext.processManager.cancel();
-    expect(tasks).toEqual([]);
-  });
+  test.each(Object.entries(losses))(
+    '%s, a new start of the app still shows the print and can cancel it',
+    async (_, lose) => {
+      const fake = await begin();
+      const { ext, startApp, tasks } = fake;
+      await lose(fake);
+      startApp();
+      await ext.taskQueue.readTasks();
+      expect(ext.processManager.state).toMatchObject({ stage: 'PRINTING', taskId: 'T1', isLocalTask: true });
+      await ext.processManager.cancel();
+      expect(tasks).toEqual([]);
+    },
+  );
 
-  test('a cancel is not told as done while nobody knows whose it is', async () => {
+  test('a cancel fails while the phone can’t tell whose print it is', async () => {
     const { ext, startApp, steps, files } = await begin();
     const store = new ProcessingTaskStore();
     vi.spyOn(store, 'getAll').mockRejectedValue(new Error('refused'));
@@ -119,7 +122,7 @@ test.each([
   ['that waits', false, ['T1', 'other']],
   ['that has begun, and been left to print since', true, ['T2', 'other']],
 ])(
-  'a print %s: what becomes of its cancel without a link at the next start of the app',
+  'a print %s: whether a cancel without a link ends it at the next start of the app',
   async (_, begins, left) => {
     const { ext, printer, print, refuse, startApp, steps, tasks, statuses, end } = createQueuePrinter();
     await ext.processManager.startTask();
@@ -153,7 +156,7 @@ test.each([
   },
 );
 
-test('a print goes on being this phone’s when another printer of the model is connected first', async () => {
+test('a print still belongs to this phone after another printer of the model was connected first', async () => {
   const { ext, print, startApp, tasks, statuses, files } = createQueuePrinter();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(statuses).toContain('success'));
@@ -173,7 +176,7 @@ test('a print goes on being this phone’s when another printer of the model is 
   expect(tasks).toEqual([]);
 });
 
-test('a print has times of its own, and not those of the one before, also behind a new start of the app', async () => {
+test('a print has its own times, not those of the one before, also after a new start of the app', async () => {
   const { ext, print, end, startApp, statuses } = createQueuePrinter();
   ext.updateReactiveData('printInfo', { estimateTime: 7300 });
   await ext.processManager.startTask();
@@ -196,7 +199,7 @@ test('a print has times of its own, and not those of the one before, also behind
   expect(ext.processManager.state.elapsedTimeMs).toBeLessThan(60_000);
 });
 
-test('a print that is sent once more is packed with its own printer’s calibration', async () => {
+test('a print that is sent again is packed with the calibration of its own printer', async () => {
   const one = createQueuePrinter();
   const other = createQueuePrinter();
   const release = other.hold('prepareRipSourceZip');
@@ -214,7 +217,7 @@ test('a print that is sent once more is packed with its own printer’s calibrat
   expect(await Promise.all(sources)).toMatchObject([{ code: 0 }, { code: 0 }]);
 });
 
-describe('what a print was made of, that has ended while the app was closed', () => {
+describe('the files of a print that has ended while the app was closed', () => {
   async function printUnseen() {
     const fake = createQueuePrinter();
     const { ext, startApp, end, files } = fake;
@@ -227,7 +230,7 @@ describe('what a print was made of, that has ended while the app was closed', ()
     return { ...fake, isKept };
   }
 
-  test('goes, and another phone’s print that the printer calls like it stays theirs', async () => {
+  test('are deleted, and another phone’s print with the same name does not count as this phone’s', async () => {
     const { ext, isKept, tasks } = await printUnseen();
     await ext.taskQueue.cleanUpUnseen();
     expect(isKept()).toEqual([false, true]);
@@ -237,7 +240,7 @@ describe('what a print was made of, that has ended while the app was closed', ()
     expect(ext.processManager.isOwnTask('T1')).toBe(false);
   });
 
-  test('stays for a print that a power loss has cut off, until that is given up', async () => {
+  test('stay for a print that a power loss has interrupted, until the printer gives it up', async () => {
     const { ext, printer, isKept, startApp } = await printUnseen();
     printer.interrupted = { id: 'T1' };
     await ext.taskQueue.cleanUpUnseen();
@@ -248,7 +251,7 @@ describe('what a print was made of, that has ended while the app was closed', ()
     expect(isKept()).toEqual([false, true]);
   });
 
-  test.each(['getDeviceTasks', 'powerDownInfo'])('stays while the printer refuses %s', async (question) => {
+  test.each(['getDeviceTasks', 'powerDownInfo'])('stay while the printer refuses %s', async (question) => {
     const { ext, isKept } = await printUnseen();
     Object.assign(ext.apis!, { [question]: async () => Promise.reject(new Error('busy')) });
     await ext.taskQueue.cleanUpUnseen();
@@ -256,7 +259,7 @@ describe('what a print was made of, that has ended while the app was closed', ()
   });
 });
 
-test('after 300 prints and a new start the phone keeps nothing of them', async () => {
+test('are all deleted, also after 300 prints and a new start', async () => {
   const { ext, startApp, end, files, statuses } = createQueuePrinter();
   const kept = () => [...files.keys()].filter((path) => !path.includes('/calibration/'));
   const before = kept();
@@ -273,7 +276,7 @@ test('after 300 prints and a new start the phone keeps nothing of them', async (
   expect(kept()).toEqual(before);
 });
 
-describe('a print on its way that the end of the app has cut off', () => {
+describe('a print whose upload was interrupted by the end of the app', () => {
   interface Case {
     moment: string;
     when?: string;
@@ -312,7 +315,7 @@ describe('a print on its way that the end of the app has cut off', () => {
       isSent: false,
     },
   ];
-  test.each(cases)('at $moment $when: is sent: $isSent', async (row) => {
+  test.each(cases)('at $moment $when is sent again after the restart: $isSent', async (row) => {
     const { moment, mode = 'ROLL_MATERIAL', away = 0, before, isSent } = row;
     const fake = createQueuePrinter();
     const { ext, steps, tasks, hold, startApp } = fake;
@@ -344,7 +347,7 @@ describe('a print on its way that the end of the app has cut off', () => {
     expect(steps.includes('sent')).toBe(isSent);
   });
 
-  test('is not sent any more after a cancel, although the printer has not heard it', async () => {
+  test('is not sent after a cancel, though the printer has not received that', async () => {
     const { ext, steps, tasks, printer, hold, startApp } = createQueuePrinter();
     ext.currentModeData = { mode: 'ROLL_MATERIAL' };
     hold('processingUpload');

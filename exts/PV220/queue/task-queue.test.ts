@@ -27,7 +27,7 @@ test('a print is created, packed, sent and announced', async () => {
   expect(ext.processManager.getProcessingState()).toMatchObject({ taskId: 'T1', isLocalTask: true });
 });
 
-test('of a print that fills the phone no half is kept, to go on with after a power loss', async () => {
+test('a full phone keeps no half of a print’s files to continue with after a power loss', async () => {
   const { ext, files, statuses } = createQueuePrinter();
   const full = vi.spyOn(ext.fileHelper, 'copy').mockImplementation(async (_, target) => {
     files.set(`${target}/prn_param.json`, {});
@@ -39,18 +39,15 @@ test('of a print that fills the phone no half is kept, to go on with after a pow
   expect(files.has(snapshotOf('T1'))).toBe(false);
 });
 
-test.each([null, [null]])(
-  'a phone that stores nothing any more and has kept %j still prints',
-  async (kept) => {
-    const { ext, statuses } = createQueuePrinter();
-    vi.spyOn(ext.storage, 'get').mockReturnValue(kept);
-    vi.spyOn(ext.storage, 'set').mockImplementation(() => {
-      throw new Error('the quota has been exceeded');
-    });
-    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
-    await vi.waitFor(() => expect(statuses).toContain('success'));
-  },
-);
+test.each([null, [null]])('a full phone that has kept %j still prints', async (kept) => {
+  const { ext, statuses } = createQueuePrinter();
+  vi.spyOn(ext.storage, 'get').mockReturnValue(kept);
+  vi.spyOn(ext.storage, 'set').mockImplementation(() => {
+    throw new Error('the quota has been exceeded');
+  });
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(() => expect(statuses).toContain('success'));
+});
 
 describe('a cancel wins', () => {
   const moments = [
@@ -79,7 +76,7 @@ describe('a cancel wins', () => {
     await vi.waitFor(() => expect(statuses).toContain('success'));
   });
 
-  test('also when the printer hears of it only after the link is back', async () => {
+  test('also when the printer gets it only after the link is back', async () => {
     const { ext, steps, tasks, printer, hold } = createQueuePrinter();
     const release = hold('processingUpload');
     await ext.processManager.startTask();
@@ -94,7 +91,7 @@ describe('a cancel wins', () => {
   });
 });
 
-test('a printer that was off may call a print like one that was cancelled or has ended', async () => {
+test('a print is followed, though the printer gives it the name of a cancelled or ended one', async () => {
   const { ext, steps, tasks, statuses, printer, hold, print, end } = createQueuePrinter();
   const { processManager, taskQueue } = ext;
   const release = hold('createTask');
@@ -117,7 +114,7 @@ test('a printer that was off may call a print like one that was cancelled or has
   }
 });
 
-test('what the user has answered to a refusal ends with his start, also when that one fails', async () => {
+test('the user’s answer to a warning counts only for its own start, also when that fails', async () => {
   const { ext } = createQueuePrinter();
   const flags = ['suppressHeadTempCheckOnce', 'suppressHeadTempHighOnce', 'suppressHeadProtectCheckOnce'];
   const seen: unknown[][] = [];
@@ -135,7 +132,7 @@ test('what the user has answered to a refusal ends with his start, also when tha
   ]);
 });
 
-test('what is told of the printer does not grow with its history', async () => {
+test('the shown state of the printer does not grow with its history', async () => {
   const { ext, history } = createQueuePrinter();
   const sizeOf = async () => {
     await ext.taskQueue.updateTaskData();
@@ -148,7 +145,7 @@ test('what is told of the printer does not grow with its history', async () => {
   expect(await sizeOf()).toBe(size);
 });
 
-test('an upload that comes to no print is answered as a failure', async () => {
+test('an upload fails when the printer refuses the print', async () => {
   const { ext } = createQueuePrinter();
   ext.apis!.createTask = async () => Promise.reject(new Error('refused'));
   const message = 'device.pv220.create_task_failed';
@@ -158,7 +155,7 @@ test('an upload that comes to no print is answered as a failure', async () => {
 test.each([
   ['no answer', () => Promise.reject(new Error('wsRequest timeout'))],
   ['an answer without its id', async () => ({ id: null })],
-])('a print whose making got %s is sent all the same', async (_, answer) => {
+])('a print whose order got %s is sent all the same', async (_, answer) => {
   const { ext, tasks, statuses } = createQueuePrinter();
   const { createTask } = ext.apis!;
   ext.apis!.createTask = async (request) => {
@@ -173,7 +170,7 @@ test.each([
 test.each([
   { isFaster: true, code: 0, printed: ['Sign', 'Theirs'] },
   { isFaster: false, code: -1, printed: ['Theirs'] },
-])('two phones that find the printer free do not print on top of each other: %o', async (row) => {
+])('when two phones find the printer free, only the faster one prints: %o', async (row) => {
   const { ext, tasks, add } = createQueuePrinter();
   ext.currentModeData = { mode: 'UV_PRINT' };
   const { createTask } = ext.apis!;
@@ -187,7 +184,7 @@ test.each([
   expect(tasks.map(({ name }) => name)).toEqual(row.printed);
 });
 
-test('a print that was lost with the link is given up by the printer once it is back', async () => {
+test('a print whose order was cut off by a lost link is cancelled once the printer is back', async () => {
   const { ext, tasks, printer, add } = createQueuePrinter();
   add('Sign of another phone');
   const { createTask } = ext.apis!;
@@ -203,7 +200,7 @@ test('a print that was lost with the link is given up by the printer once it is 
   await vi.waitFor(() => expect(tasks).toMatchObject([{ name: 'Sign of another phone' }]));
 });
 
-test('a print of the same name for which the printer makes ready is another phone’s, and is not given up', async () => {
+test('another phone’s print with the same name is not cancelled in place of a lost order', async () => {
   const { ext, tasks, printer, add } = createQueuePrinter();
   let ordered = { name: '' };
   ext.apis!.createTask = async (request) => {
@@ -225,7 +222,7 @@ test.each([
   ['once the phone has read the queue', (ext) => ext.taskQueue.updateTaskData(), []],
   ['once the user has ordered it again', (ext) => ext.processManager.startTask(), ['T1']],
 ] satisfies [string, (ext: PrintingPrinter) => Promise<unknown>, string[]][])(
-  'a print whose order was given up and that the printer makes all the same, %s, does not stay there',
+  'a print that the printer makes late, after its order has failed, is removed %s',
   async (_, meanwhile, left) => {
     const { ext, tasks } = createQueuePrinter();
     const { createTask } = ext.apis!;
@@ -244,7 +241,7 @@ test.each([
   },
 );
 
-test('of two prints whose making was confirmed to nobody the second one is sent', async () => {
+test('of two prints without a confirmed order, the second one is sent', async () => {
   const { ext, tasks, printer, statuses } = createQueuePrinter();
   const { createTask } = ext.apis!;
   ext.apis!.createTask = async (request) => {
@@ -259,7 +256,7 @@ test('of two prints whose making was confirmed to nobody the second one is sent'
   expect(tasks).toMatchObject([{ id: 'T2' }]);
 });
 
-test('of two quick starts one prints', async () => {
+test('two quick taps on start print once', async () => {
   const { ext, tasks } = createQueuePrinter();
   const results = await Promise.all([ext.processManager.startTask(), ext.processManager.startTask()]);
   expect(results).toMatchObject([{ code: 0 }, { code: -1, msg: 'device.pv220.task_running_wait' }]);
@@ -278,7 +275,7 @@ test('the prepared job stays as it is until it is packed', async () => {
   await estimated;
 });
 
-test('a job whose source does not arrive is taken from the printer', async () => {
+test('a job whose files do not arrive is deleted from the printer', async () => {
   const { ext, tasks, statuses } = createQueuePrinter();
   ext.apis!.processingUpload = async () => Promise.reject(new Error('disk full'));
   expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
@@ -297,7 +294,7 @@ test('a job whose package a full phone has left empty is not sent', async () => 
   expect(steps).not.toContain('processingUpload');
 });
 
-test('a transfer that the end of the app has cut off is made up for', async () => {
+test('a transfer that was interrupted by the end of the app is done again', async () => {
   const { ext, steps, tasks, hold, startApp } = createQueuePrinter();
   ext.currentModeData = { mode: 'ROLL_MATERIAL' };
   const release = hold('processingUpload');
@@ -311,7 +308,7 @@ test('a transfer that the end of the app has cut off is made up for', async () =
   expect(tasks).toMatchObject([{ id: 'T1' }]);
 });
 
-test('a job of which the phone had kept only half when the app ended is given up', async () => {
+test('a job whose files the phone had kept only in part when the app ended is cancelled', async () => {
   const { ext, files, tasks, steps, startApp } = createQueuePrinter();
   files.set('/app/PV220/preview/uv/layer.png', '');
   const copies = vi.spyOn(ext.fileHelper, 'copy').mockImplementation(async (from, to) => {
@@ -350,7 +347,7 @@ test('a job of another phone is neither shown nor touched', async () => {
   expect(steps).not.toContain('cancelTask');
 });
 
-test('of two jobs the one that is printed is followed, and then the next', async () => {
+test('the app follows the job that is being printed, and then the next one', async () => {
   const { ext, print, end } = createQueuePrinter();
   const state = () => ext.processManager.getProcessingState();
   await ext.processManager.startTask();
@@ -370,10 +367,10 @@ test('of two jobs the one that is printed is followed, and then the next', async
 });
 
 test.each([
-  ['that was printed to its end counts as finished', { printNum: 3, frameIndex: 3 }, 'FINISH_PROCESS'],
-  ['whose copies nobody counts does, too', { printNum: 3 }, 'FINISH_PROCESS'],
-  ['that ends between two of its copies does not', { printNum: 3, frameIndex: 2 }, 'CANCEL_PROCESS'],
-])('of the prints that the printer lists as cancelled, one %s', async (_, copies, stage) => {
+  ['that was printed completely, counts as finished', { printNum: 3, frameIndex: 3 }, 'FINISH_PROCESS'],
+  ['whose copies are not counted, counts as finished', { printNum: 3 }, 'FINISH_PROCESS'],
+  ['that ended between two copies, counts as cancelled', { printNum: 3, frameIndex: 2 }, 'CANCEL_PROCESS'],
+])('a print that the printer lists as cancelled, and %s', async (_, copies, stage) => {
   const { ext, tasks, print, end } = createQueuePrinter();
   await ext.processManager.startTask();
   await ext.processManager.startTask();
@@ -404,7 +401,7 @@ test('an ended print does not keep the printer busy when its queue could not be 
   expect(ext.taskQueue.getProcessingTask()).toBeUndefined();
 });
 
-test('a print that the printer leaves out of its queue once goes on', async () => {
+test('a print is not ended when it is missing in the printer’s queue once', async () => {
   const { ext, print, steps } = createQueuePrinter();
   await ext.processManager.startTask();
   print();
@@ -416,11 +413,11 @@ test('a print that the printer leaves out of its queue once goes on', async () =
 });
 
 test.each([
-  ['is back behind a lost answer is not ended', 'back', false],
-  ['has ended by the word of the printer, which never lists it, was not cancelled', 'told', false],
-  ['is listed without its id goes on', 'unnamed', false],
-  ['is gone for good is told as ended', 'gone', true],
-])('a print that the queue lacks and that %s', async (_, what, isEnded) => {
+  ['is back after a lost answer, is not ended', 'back', false],
+  ['was reported as ended, does not count as cancelled', 'told', false],
+  ['is listed without its id, goes on', 'unnamed', false],
+  ['is gone for good, is reported as ended', 'gone', true],
+])('a print that is missing in the queue, and that %s', async (_, what, isEnded) => {
   const { ext, print, steps } = createQueuePrinter();
   const said = vi.spyOn(ext, 'showMessage');
   await ext.processManager.startTask();
@@ -443,7 +440,7 @@ test.each([
   expect([steps.includes('cancelTask'), said.mock.calls.length > 0]).toEqual([isEnded, isEnded]);
 });
 
-test('a second cancel is for the job that comes next', async () => {
+test('a second cancel ends the next job', async () => {
   const { ext, tasks, print } = createQueuePrinter();
   await ext.processManager.startTask();
   print();
@@ -498,31 +495,34 @@ describe('a job that a power loss has cut off', () => {
   test.each([
     ['lost', () => Promise.reject(new Error('timeout'))],
     ['empty', async () => undefined],
-  ])('is offered, and has its layers, though any one answer of printer or phone is %s', async (_, answer) => {
-    const { ext, offers, slice, startApp, files } = await cutOff();
-    files.set('/app/PV220/resume/T1/slice_param.json', []);
-    const phone = filesOf(ext);
-    const { exists } = phone;
-    const asked = new Set<string>();
-    const ask = async (path: string) => {
-      if (asked.has(path) || !path.endsWith('_param.json')) return exists(path);
-      asked.add(path);
-      return answer();
-    };
-    // The file service repeats its question in the same way.
-    vi.spyOn(phone, 'exists').mockImplementation((path) => askUntilTold(() => ask(path)));
-    for (const name of ['powerDownInfo', 'getDeviceTasks'] as const) {
-      startApp();
-      offers.mockClear();
-      vi.spyOn(ext.apis!, name).mockImplementationOnce(answer as never);
-      await ext.taskQueue.checkPowerDownResumeTask();
-      expect([name, offers.mock.calls.length]).toEqual([name, 1]);
-    }
-    expect(await ext.taskQueue.prepareResume()).toMatchObject({ success: true });
-    expect(slice).toHaveBeenCalled();
-  });
+  ])(
+    'is offered, and has its layers, though any one answer of the printer or the phone is %s',
+    async (_, answer) => {
+      const { ext, offers, slice, startApp, files } = await cutOff();
+      files.set('/app/PV220/resume/T1/slice_param.json', []);
+      const phone = filesOf(ext);
+      const { exists } = phone;
+      const asked = new Set<string>();
+      const ask = async (path: string) => {
+        if (asked.has(path) || !path.endsWith('_param.json')) return exists(path);
+        asked.add(path);
+        return answer();
+      };
+      // The file service repeats its question in the same way.
+      vi.spyOn(phone, 'exists').mockImplementation((path) => askUntilTold(() => ask(path)));
+      for (const name of ['powerDownInfo', 'getDeviceTasks'] as const) {
+        startApp();
+        offers.mockClear();
+        vi.spyOn(ext.apis!, name).mockImplementationOnce(answer as never);
+        await ext.taskQueue.checkPowerDownResumeTask();
+        expect([name, offers.mock.calls.length]).toEqual([name, 1]);
+      }
+      expect(await ext.taskQueue.prepareResume()).toMatchObject({ success: true });
+      expect(slice).toHaveBeenCalled();
+    },
+  );
 
-  test('is offered to who comes back, not over the machine to which he has turned meanwhile', async () => {
+  test('is offered once the user is back at its printer, not while he works with another machine', async () => {
     const { ext, offers, printer } = await cutOff();
     const turnTo = (instanceId: string) => Object.assign(ext.appContext, { instanceId });
     vi.spyOn(ext.apis!, 'powerDownInfo').mockImplementationOnce(async () => {
@@ -541,7 +541,7 @@ describe('a job that a power loss has cut off', () => {
   test.each([
     ['ROLL_MATERIAL', []],
     ['ROTATE_ATTACHMENT', ['ext:native:toast']],
-  ])('is told to have ended only when it can not go on: %s', async (processingMode, told) => {
+  ])('is reported as ended only when it can’t be continued: %s', async (processingMode, told) => {
     const { ext, printer, tasks, statuses } = createQueuePrinter();
     await ext.processManager.startTask();
     await vi.waitFor(() => expect(statuses).toContain('success'));
@@ -582,7 +582,7 @@ describe('a job that a power loss has cut off', () => {
     },
   );
 
-  test('warms up the heads, which have lost their heat, and asks nobody about them again', async () => {
+  test('heats the cooled heads again, without asking the user about them', async () => {
     const { ext, statuses } = await cutOff();
     const heat = vi.spyOn(ext.deviceControl, 'startHeating');
     for (const isLeft of [true, false]) {
@@ -601,7 +601,7 @@ describe('a job that a power loss has cut off', () => {
     await vi.waitFor(() => expect(statuses).toContain('success'));
   });
 
-  test('does not go on behind a cancel, however early that comes', async () => {
+  test('does not go on after a cancel, however early that comes', async () => {
     const { ext, tasks, hold } = await cutOff();
     const release = hold('powerDownInfo');
     const starting = ext.taskQueue.startPowerDownResume();
@@ -611,7 +611,7 @@ describe('a job that a power loss has cut off', () => {
     expect(tasks).toEqual([]);
   });
 
-  test('does not go on by itself when the phone has slept over the tap', async () => {
+  test('does not go on by itself when the phone has slept since the tap', async () => {
     const { ext, tasks, hold } = await cutOff();
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
@@ -633,7 +633,7 @@ describe('a job that a power loss has cut off', () => {
     expect(offers).toHaveBeenCalledTimes(2);
   });
 
-  test('is not mixed with the layers of another design that the phone has not cleared away', async () => {
+  test('does not get the layers of another design that the phone could not delete', async () => {
     const { ext, files } = await cutOff();
     files.set('/app/PV220/preview/slice_param.json', [{ output_dir: 'another' }]);
     const slices = vi.spyOn(ext.processing, 'getSlicePicture');
@@ -643,14 +643,14 @@ describe('a job that a power loss has cut off', () => {
     expect(slices).not.toHaveBeenCalled();
   });
 
-  test('is not printed in the place of the design that lies open when its user goes back to that', async () => {
+  test('is not printed in place of the open design when the user goes back to that', async () => {
     const { ext, tasks } = await cutOff();
     await ext.taskQueue.prepareResume();
     expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
     expect(tasks).toEqual([]);
   });
 
-  test('goes on once, though the printer does not hear that it is to forget the power loss', async () => {
+  test('is continued only once, though the printer refuses to forget the power loss', async () => {
     const { ext, tasks, statuses, offers, hold, refuse } = await cutOff();
     await ext.taskQueue.checkPowerDownResumeTask();
     await ext.taskQueue.prepareResume();
@@ -668,7 +668,7 @@ describe('a job that a power loss has cut off', () => {
     expect(tasks).toHaveLength(1);
   });
 
-  test('is offered as soon as another print that was on its way has failed', async () => {
+  test('is offered as soon as another print has failed on its way', async () => {
     const { ext, offers, hold, refuse } = await cutOff();
     const offer = ['ext:powerDown:resume', expect.objectContaining({ taskId: 'T1' })];
     refuse('processingUpload');
@@ -680,7 +680,7 @@ describe('a job that a power loss has cut off', () => {
     await vi.waitFor(() => expect(offers).toHaveBeenCalledWith(...offer));
   });
 
-  test('does not go on in the place of another one that was cut off since its user looked at it', async () => {
+  test('is not continued in place of another job that was interrupted since the user looked at it', async () => {
     const { ext, printer, tasks, history, files } = await cutOff();
     await ext.taskQueue.checkPowerDownResumeTask();
     await ext.taskQueue.prepareResume();
@@ -698,7 +698,7 @@ describe('a job that a power loss has cut off', () => {
     expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: true });
   });
 
-  test('is not printed again when the printer has let go of it', async () => {
+  test('is not printed again when the printer no longer offers to continue it', async () => {
     const { ext, printer, tasks } = await cutOff();
     await ext.taskQueue.checkPowerDownResumeTask();
     printer.interrupted = {};
@@ -725,22 +725,25 @@ test.each([
   ['UV_PRINT', false, undefined],
   ['ROLL_MATERIAL', false, { z_coord: 60 }],
   ['ROLL_MATERIAL', true, undefined],
-])('after a print in %s, ended: %s, the next start knows the height %o', async (mode, isEnded, height) => {
-  const { ext, printer, end } = createQueuePrinter();
-  ext.currentModeData = { mode };
-  printer.height = { z_coord: 60 };
-  await ext.processManager.startTask();
-  if (isEnded) end('T1', 'FINISHED');
-  let known: unknown;
-  ext.startPrintingCheck = async () => {
-    known = ext.deviceControl.getLiftHeightData();
-    return { code: -1, msg: '' };
-  };
-  await ext.processManager.startTask();
-  expect(known).toEqual(height);
-});
+])(
+  'after a print in %s, ended: %s, the next start knows the measured height %o',
+  async (mode, isEnded, height) => {
+    const { ext, printer, end } = createQueuePrinter();
+    ext.currentModeData = { mode };
+    printer.height = { z_coord: 60 };
+    await ext.processManager.startTask();
+    if (isEnded) end('T1', 'FINISHED');
+    let known: unknown;
+    ext.startPrintingCheck = async () => {
+      known = ext.deviceControl.getLiftHeightData();
+      return { code: -1, msg: '' };
+    };
+    await ext.processManager.startTask();
+    expect(known).toEqual(height);
+  },
+);
 
-test('what was prepared for one printer or user is not printed by another', async () => {
+test('a prepared design is not printed on another printer or by another user', async () => {
   const [first, second] = [createQueuePrinter(), createQueuePrinter()];
   for (const { ext } of [first, second]) {
     Object.assign(ext, { updateCurrentModeData: async () => undefined, parseData: async () => undefined });

@@ -41,7 +41,7 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-test('a place on a carrier counts only when both of its numbers are known', async () => {
+test('the offset of a plate counts only when both of its numbers are known', async () => {
   const canvasOffset = { smallBoard: { x: '5' }, largeBoard: { x: '5', y: null }, other: { x: 1, y: 1 } };
   const { documents } = createPrinter({ canvasOffset });
   expect(await documents.getCanvasOffset(boardOriginOffset)).toEqual({
@@ -50,7 +50,7 @@ test('a place on a carrier counts only when both of its numbers are known', asyn
   });
 });
 
-test('a printer that can not be read for once prints where it did before', async () => {
+test('a printer that can’t be read once still prints at its calibrated place', async () => {
   const smallBoard = { x: 5, y: 7 };
   const { documents, ext } = createPrinter({ canvasOffset: { smallBoard } });
   await documents.getCanvasOffset(boardOriginOffset);
@@ -63,7 +63,7 @@ test('a printer that can not be read for once prints where it did before', async
   expect(await documents.getCanvasOffset(boardOriginOffset)).toMatchObject({ smallBoard });
 });
 
-test('the first print of a phone does not go to the usual place because one answer got lost', async () => {
+test('the first print of a phone is at the calibrated place, though one answer got lost', async () => {
   const canvasOffset = { smallBoard: { x: 5, y: 7 } };
   const { documents, ext } = createPrinter();
   const answers = [Promise.reject(new Error('busy')), new Blob([JSON.stringify({ canvasOffset })])];
@@ -71,7 +71,7 @@ test('the first print of a phone does not go to the usual place because one answ
   expect(await documents.getCanvasOffset(boardOriginOffset)).toMatchObject(canvasOffset);
 });
 
-test('where the heads are is not stored without a correction that the printer may have', async () => {
+test('the place of the heads is not stored without a correction that the printer may have', async () => {
   const correctionOf = (common?: object) => createPrinter(common).documents.getCisToPrintheadDistOffset();
   expect(await correctionOf()).toBe(0);
   expect(await correctionOf({ cisToPrintheadDistOffset: 0.4 })).toBe(0.4);
@@ -82,7 +82,7 @@ test('where the heads are is not stored without a correction that the printer ma
   await expect(documents.getCisToPrintheadDistOffset()).rejects.toThrow('UNAVAILABLE');
 });
 
-test('scans of the first calibration follow the printer, if its layout is known', async () => {
+test('the scans of the first calibration use the printer’s settings, if their version is known', async () => {
   const defaults = {
     scanPara: { dpi: 1, length: 2, speed: 3 },
     scanPosition: { x: 4, y: 5, z: 6 },
@@ -101,7 +101,7 @@ test('scans of the first calibration follow the printer, if its layout is known'
   });
 });
 
-test('what a calibration has found reaches the printer, beside what it holds', async () => {
+test('a new calibration is sent to the printer together with its other values', async () => {
   const { documents, ext, uploads } = createPrinter({ version: '1', printheadYPos: 1 });
   await documents.generateDefault();
   await documents.updateRoi('largeBoard', { perspectiveMatrix: [2] });
@@ -127,7 +127,7 @@ test('what a calibration has found reaches the printer, beside what it holds', a
   await expect(documents.updateCisCalibData()).rejects.toThrow('CIS_FINAL_MATRIX_EMPTY: largeBoard.len=0');
 });
 
-test('a copy on the phone is none of another printer', async () => {
+test('a calibration on the phone is not used for another printer', async () => {
   await createPrinter({}).documents.generateDefault();
   expect(await createPrinter().documents.exists()).toBe(true);
   const { documents } = createPrinter(undefined, 'B');

@@ -30,7 +30,7 @@ function connect(files: Files, snCode: string, { noteMs = 0, changes = Number.PO
   return { documentsIn: (folder: string) => new CommonCalibration(ext as never, folder), getComCaliFile };
 }
 
-test('of two printers that tell their calibration at once, neither is later taken for the other', async () => {
+test('the calibrations of two printers that answer at the same time are not mixed up', async () => {
   const files: Files = new Map();
   const printers = [connect(files, 'A', { noteMs: 20 }), connect(files, 'B')] as const;
   const ensureAll = () =>
@@ -47,18 +47,21 @@ test('of two printers that tell their calibration at once, neither is later take
   await told;
 });
 
-test.each([0, 1, 2, 3, 4, 5])('nor when the app ends behind change %i of the copy', async (changes) => {
-  const files: Files = new Map();
-  const ended = `/ended${changes}`;
-  await connect(files, 'A').documentsIn(ended).ensureComDoc();
-  void connect(files, 'B', { changes }).documentsIn(ended).ensureComDoc();
-  await sleep(5);
-  // The next start must not wait for anything of this one.
-  const begun = `/begun${changes}`;
-  const kept = new Map([...files].map(([path, content]) => [path.replace(ended, begun), content]));
-  for (const snCode of ['A', 'B']) {
-    const { documentsIn, getComCaliFile } = connect(kept, snCode);
-    getComCaliFile.mockRejectedValue(new Error('no answer'));
-    expect([null, { of: snCode }]).toContainEqual(await documentsIn(begun).ensureComDoc());
-  }
-});
+test.each([0, 1, 2, 3, 4, 5])(
+  'the calibrations of two printers are not mixed up when the app ends after change %i of the copy',
+  async (changes) => {
+    const files: Files = new Map();
+    const ended = `/ended${changes}`;
+    await connect(files, 'A').documentsIn(ended).ensureComDoc();
+    void connect(files, 'B', { changes }).documentsIn(ended).ensureComDoc();
+    await sleep(5);
+    // The next start must not wait for anything of this one.
+    const begun = `/begun${changes}`;
+    const kept = new Map([...files].map(([path, content]) => [path.replace(ended, begun), content]));
+    for (const snCode of ['A', 'B']) {
+      const { documentsIn, getComCaliFile } = connect(kept, snCode);
+      getComCaliFile.mockRejectedValue(new Error('no answer'));
+      expect([null, { of: snCode }]).toContainEqual(await documentsIn(begun).ensureComDoc());
+    }
+  },
+);

@@ -48,13 +48,13 @@ test('only what lies below the folder for scans is deleted', async () => {
   expect(removed).toEqual([`${ROOT}/a/b`]);
 });
 
-test('what the phone does not tell of does not count as deleted', async () => {
+test('a file does not count as deleted while the phone does not tell whether it exists', async () => {
   const { storage, fileHelper } = createPhone();
   fileHelper.exists = () => Promise.reject('the phone took too long');
   await expect(storage.delete(`${ROOT}/input`)).rejects.toThrow('Failed to delete');
 });
 
-test('a folder is told from a file without listing it', async () => {
+test('a folder is distinguished from a file without listing it', async () => {
   const { storage, files, fileHelper } = createPhone();
   files.set(`${ROOT}/a`, 'folder').set(`${ROOT}/b`, 'file');
   expect(await Promise.all(['a', 'b', 'c'].map((name) => storage.isDirectory(`${ROOT}/${name}`)))).toEqual([
@@ -65,7 +65,7 @@ test('a folder is told from a file without listing it', async () => {
   expect(fileHelper.readdirSync).not.toHaveBeenCalled();
 });
 
-test('parameters that change together are written once, and a failed write is made up for', async () => {
+test('parameters that change together are written once, and a failed write is repeated', async () => {
   const { storage, files, fileHelper } = createPhone();
   const config = new ConfigManager(storage, ROOT);
   const path = `${ROOT}/cisParaConfig.json`;

@@ -7,10 +7,10 @@ beforeEach(() => {
 });
 
 test.each([
-  ['one that ends soon', { others: [5000], sleep: 0, begins: true }],
-  ['several, one after another', { others: [20_000, 20_000], sleep: 0, begins: false }],
-  ['one over which the phone has slept', { others: [5000], sleep: 600_000, begins: false }],
-])('behind the scan of another printer a scan only begins while it is expected: %s', async (_, situation) => {
+  ['a scan that ends soon', { others: [5000], sleep: 0, begins: true }],
+  ['several scans, one after another', { others: [20_000, 20_000], sleep: 0, begins: false }],
+  ['a scan during which the phone has slept', { others: [5000], sleep: 600_000, begins: false }],
+])('a scan waits for another printer’s scan, but not for long: %s', async (_, situation) => {
   const { others, sleep, begins } = situation;
   const scans = others.map((ms) =>
     inScanFolder({}, () => new Promise<void>((resolve) => setTimeout(resolve, ms))),

@@ -69,21 +69,21 @@ test.each<[string, Step[], string[]]>([
   expect(follow(steps).shown).toEqual(expected);
 });
 
-test('a printer that sleeps says so once', () => {
+test('a sleeping printer is announced once', () => {
   const { ext, push } = createFakeUvPrinter();
   const info = vi.spyOn(ext.message, 'info');
   for (const mode of ['Sleep', 'Sleep', 'Idle', 'Sleep']) push('DEVICE_STATE', { mode });
   expect(info).toHaveBeenCalledTimes(2);
 });
 
-test('a finished print stays on the page until the printer rests from another one', () => {
+test('a finished print stays on the page until the printer has ended another one', () => {
   const { ext } = follow(['WorkPlay', { currentStatus: 'FINISH_PROCESS', taskId: 'A' }, 'Idle', 2000]);
   expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
   ext.deviceCmdParsing({ url: '/platform/device/state', data: { mode: 'Idle', taskId: 'B' } });
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
 });
 
-test('a print is shown as such, also behind a late word of its transfer', () => {
+test('a running print is shown as such, also after a late report of its transfer', () => {
   const { ext } = follow(['WorkPlay']);
   vi.spyOn(ext.taskQueue, 'shouldExposeTaskStatus').mockReturnValue(true);
   ext.shownPrint.taskReported('A', 'TRANSFERRING');
@@ -103,7 +103,7 @@ test('while a height is measured the printer does not count as idle', () => {
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
 });
 
-test('nothing that was not sure yet changes the state of a lost printer', () => {
+test('a state that was still uncertain does not change that of a lost printer', () => {
   const { ext } = follow(['WorkPlay', 'WorkPause', 1000]);
   ext.onDisconnect();
   vi.advanceTimersByTime(5000);
@@ -113,7 +113,7 @@ test('nothing that was not sure yet changes the state of a lost printer', () => 
 test.each<[string, (printer: ReturnType<typeof createFakeUvPrinter>) => void]>([
   ['the printer rests', ({ push }) => push('DEVICE_STATE', { mode: 'Idle' })],
   ['it is lost', ({ ext }) => ext.onDisconnect()],
-])('a cleaning of whose end nobody has heard is over when %s', (_, end) => {
+])('a cleaning whose end was not reported is over when %s', (_, end) => {
   const printer = createFakeUvPrinter();
   const { ext, push } = printer;
   push('DEVICE_STATE', { mode: 'Clean' });

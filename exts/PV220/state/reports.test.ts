@@ -78,7 +78,7 @@ test.each<[string, PushTopic, unknown, UvInfo]>([
   expect(ext.deviceInfo).toMatchObject(expected);
 });
 
-test('the cloud tells all of it at once, and a broken answer changes nothing', () => {
+test('the cloud reports everything at once, and a broken answer changes nothing', () => {
   const { ext } = createFakeUvPrinter();
   const answer = {
     attribute: {
@@ -129,7 +129,7 @@ test.each([
   expect(raised.mock.lastCall?.[0].msg).toBe(`device_pv220_${ink}`);
 });
 
-test('an alarm is shown once for as long as it lasts, and an overheated head is none of them', () => {
+test('an alarm is shown once as long as it lasts, and an overheated head is not shown as an alarm', () => {
   const { ext, push } = createFakeUvPrinter();
   const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue(undefined);
   const { headTemp } = ext.services;
@@ -161,7 +161,7 @@ test('an alarm is shown once for as long as it lasts, and an overheated head is 
   expect(codes()).toEqual(['5100', '5005', '5100']);
 });
 
-test('of several alarms the one that has ended goes, and is news when it comes again', () => {
+test('of several alarms only the ended one disappears, and it is shown again when it comes back', () => {
   const { ext, push } = createFakeUvPrinter();
   vi.spyOn(ext, 'onReceiveError').mockImplementation((error) =>
     ext.deviceErrorManager.insertDeviceError(error),

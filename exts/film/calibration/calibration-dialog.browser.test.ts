@@ -71,7 +71,7 @@ test('leads through the calibration to its result', async () => {
   await isGone();
 });
 
-test('only a cancel ends the calibration, but not one whose result is there already', async () => {
+test('the calibration is ended only by a cancel, and not once it has a result', async () => {
   const { calibration, apis, orders } = createCalibratedPrinter();
   apis.printCalibImage = async () => undefined;
   const goBack = () => dispatchEvent(new PopStateEvent('popstate'));
@@ -97,7 +97,7 @@ test('only a cancel ends the calibration, but not one whose result is there alre
   await isGone();
 });
 
-test('pictures that only the LAN could have brought are told as a lost connection', async () => {
+test('when only the LAN could have brought the pictures, the user is told of a lost connection', async () => {
   const { calibration, apis } = createCalibratedPrinter();
   apis.getCalibPicture = () => Promise.reject(new BusinessError('COMMON_CLOUD_ONLY', 'cloud only'));
   await begin(calibration, 't7k_app.calibration_disconnected');
@@ -122,7 +122,7 @@ test('a cancel leaves the dialog open until the printer has answered it', async 
   await isGone();
 });
 
-test('the dialog goes when the native screens cancel the calibration', async () => {
+test('the dialog closes when the native screens cancel the calibration', async () => {
   const { ext, calibration, apis } = createCalibratedPrinter();
   apis.printCalibImage = async () => undefined;
   await begin(calibration);

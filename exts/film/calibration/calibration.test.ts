@@ -72,7 +72,7 @@ it.each([
   expect(orders.at(-1)).toBe('end failed');
 });
 
-it('ends as failed when the phone answers in a form that nobody knows', async () => {
+it('ends as failed when the phone answers in an unknown form', async () => {
   const { ext, calibration, messages } = createCalibratedPrinter();
   const answer = { code: 0, calibResultInfo: { value: { X: 1, Y: 2 } } };
   Object.assign(ext.deviceContext.zqm, { getDtfCameraCalibResultSync: async () => answer });
@@ -127,7 +127,7 @@ it('stores and prints nothing after a cancel, whatever was under way', async () 
   }
 });
 
-it('asks the printer again to stop, and says so when it does not', async () => {
+it('asks the printer again to stop, and tells the user when it does not', async () => {
   const { calibration, apis, ext, messages } = createCalibratedPrinter();
   const stop = vi.fn(() => Promise.reject(new Error('no')));
   apis.completePrintCalib = stop;
@@ -141,7 +141,7 @@ it('asks the printer again to stop, and says so when it does not', async () => {
   expect(messages).toContainEqual(['ext:native:toast', { text, type: 'warning' }]);
 });
 
-it('tells a printer again that has lost the cancel, ahead of the end of the first request', async () => {
+it('sends a lost cancel again before the first request has timed out', async () => {
   const { calibration, apis } = createCalibratedPrinter();
   const stop = vi.fn(async () => {}).mockReturnValueOnce(new Promise(() => undefined));
   apis.completePrintCalib = stop;
@@ -151,7 +151,7 @@ it('tells a printer again that has lost the cancel, ahead of the end of the firs
   expect(await calibration.stopped).toBe(true);
 });
 
-it('says that a printer may go on whose link breaks under the cancel', async () => {
+it('tells the user that the printer may go on when the link breaks during the cancel', async () => {
   const { calibration, apis, ext } = createCalibratedPrinter();
   apis.completePrintCalib = async () => {
     ext.connected = false;
@@ -163,7 +163,7 @@ it('says that a printer may go on whose link breaks under the cancel', async () 
   expect(tell.mock.calls).toMatchObject([[{ key: 't7k_app.calibration_not_stopped' }]]);
 });
 
-it('says soon that a silent printer has not heard of the end, unless the cloud reaches it', async () => {
+it('tells the user soon that a silent printer has not received the end, unless the cloud reaches it', async () => {
   const { calibration, apis, ext } = createCalibratedPrinter();
   apis.completePrintCalib = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
   const tell = vi.spyOn(ext, 'showMessage');
@@ -178,7 +178,7 @@ it('says soon that a silent printer has not heard of the end, unless the cloud r
   expect(await calibration.stopped).toBe(true);
 });
 
-it('reads the pictures of a step once, and only notices of the running step', async () => {
+it('reads the pictures of a step once, and ignores notices of other steps', async () => {
   const { calibration, orders, apis } = createCalibratedPrinter(measured());
   apis.printCalibImage = async ({ data }) => void orders.push(String(data.action));
   await calibration.startAutoCalibrationForNative();
@@ -190,7 +190,7 @@ it('reads the pictures of a step once, and only notices of the running step', as
   expect(orders).toEqual(['clean', 'CamCali', 'store CamCali {"X":1,"Y":2}', 'nozzle']);
 });
 
-it('begins after the printer was at something else, which has refused it', async () => {
+it('can begin once the printer has finished the work for which it refused the first try', async () => {
   const { calibration, ext, orders } = createCalibratedPrinter(measured());
   const cleaning = ext.turns.begin('care');
   await expect(calibration.startAutoCalibrationForNative()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
@@ -210,7 +210,7 @@ it('tells the native screens when the printer ends the calibration itself', asyn
   expect(results(messages)).toMatchObject([{ result: 'cancelled', failedType: null }]);
 });
 
-it('lets another phone that has ended its calibration begin one', async () => {
+it('leaves another phone’s calibration alone that follows its own', async () => {
   const { ext, calibration, apis, orders } = createCalibratedPrinter(measured());
   const report = (curStatus: string) => ext.updateDeviceInfo({ curStatus });
   apis.workHead = async () => ({});
@@ -226,7 +226,7 @@ it('lets another phone that has ended its calibration begin one', async () => {
   expect(orders).toEqual([]);
 });
 
-it('asks for the first calibration once for each printer, and never for one that has it', async () => {
+it('is offered once for each printer, and never to a calibrated one', async () => {
   const { calibration, ext, configs } = createCalibratedPrinter();
   expect([await calibration.checkFirstCalibration(), await calibration.checkFirstCalibration()]).toEqual([
     true,
@@ -248,7 +248,7 @@ it('compensates blocked nozzles from the pictures before and after a cleaning', 
   expect(ext.deviceInfo.isNozzleCompensate).toBe(true);
 });
 
-it('has not compensated anything for a printer that refuses to switch it on', async () => {
+it('fails when the printer refuses to switch the compensation on', async () => {
   const { calibration, orders, ext } = createCalibratedPrinter({ nozzleCal: [{ nozzle: [4, 9] }] });
   ext.setDeviceConfig = async () => Promise.reject(new Error('refused'));
   const onResult = vi.fn();
@@ -275,7 +275,7 @@ it('keeps the pictures of the last few failures for the support', async () => {
   expect(times).toEqual([3, 4, 5, 6, 7]);
 });
 
-it('leaves no half of the printer’s calibration on a full phone: the next print would be made with it', async () => {
+it('leaves no half of the printer’s calibration on a full phone, as the next print would use it', async () => {
   const { ext, calibration, configs } = createCalibratedPrinter();
   Object.assign(configs, { printerCali: { version: 1 } });
   const kept = new Set<string>();

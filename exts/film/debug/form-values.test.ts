@@ -3,7 +3,7 @@ import type { FilmPrinter } from '../film-printer';
 import { debugFormValues, printParamsFromPrnParam, setDebugDpi, stripPositionFromFlags } from './form-values';
 import { describeChange, formatDuration, panelPageOf, toPageState } from './page-state';
 
-test('the parameters of a print lead back to its settings', () => {
+test('the stored parameters of a print become its settings again', () => {
   const param = {
     printingPrecision: { x: 0, y: 600 },
     printDataPara: { printPassNum: 4, eclosion: 50 },

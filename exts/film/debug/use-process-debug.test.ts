@@ -12,7 +12,7 @@ test.each([
   { meanwhile: undefined, expected: 'WAIT_PRINT' },
   { meanwhile: 'PRINTING', expected: 'PRINTING' },
 ])(
-  'behind the end of a print the next one shows as $expected if it was $meanwhile by then',
+  'after the end of a print the next one shows as $expected if it was reported as $meanwhile meanwhile',
   async ({ meanwhile, expected }) => {
     vi.useFakeTimers();
     const { ext } = createFakePrinter();

@@ -33,7 +33,7 @@ describe('a busy printer', () => {
       `${key('please_close_lid')}：${key('top_lid')}、${key('heating_machine_lid')}`,
     ],
     ['BUSY_SOMETHING_NEW', 'upgrade', ''],
-  ])('with "%s" answers for "%s": "%s"', (busyDescription, operation, tip) => {
+  ])('that is busy with "%s" refuses "%s" with: "%s"', (busyDescription, operation, tip) => {
     const { ext } = createFakePrinter();
     ext.deviceInfo = { deviceBusyState: { busyDescription }, gapState: [1, 0, 0, 1] };
     expect(ext.getBusyTipsForAction(operation)).toBe(tip);
@@ -45,7 +45,7 @@ describe('a busy printer', () => {
     ['BUSY_BAKING_FILM', 'working', false],
     ['', 'working', true],
     ['BUSY_PRINT', 'workPause', false],
-  ] as const)('at "%s", %s, keeps its heads from others: %s', (busyDescription, subMode, isKept) => {
+  ] as const)('at "%s", %s, keeps its heads for the print: %s', (busyDescription, subMode, isKept) => {
     const { ext } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'Work', subMode, deviceBusyState: { busyDescription } };
     expect(ext.isHeadAtJob).toBe(isKept);
@@ -59,7 +59,7 @@ describe('a busy printer', () => {
     [{ curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_KNIFE_RESET' } }, true],
     [{ curStatus: 'Work', deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } }, true],
     [{ curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_GAP_OPEN' } }, false],
-  ] as const)('at what another phone has begun, %o, takes no hand: %s', (told, isMoving) => {
+  ] as const)('counts as moving, and refuses moves by hand, at %o: %s', (told, isMoving) => {
     const { ext } = createFakePrinter();
     ext.deviceInfo = told;
     expect(ext.isMoving).toBe(isMoving);
@@ -75,13 +75,13 @@ describe('a busy printer', () => {
     await expect(calibrated).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   });
 
-  it('takes no print as soon as it tells that it installs firmware, whoever has ordered that', () => {
+  it('takes no print as soon as it reports that it installs firmware, whoever has ordered that', () => {
     const { ext } = createFakePrinter();
     ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'P_UPGRADE' } } });
     expect(ext.getBusyTipsForAction('print')).toBe(key('firmware_upgrading'));
   });
 
-  it('takes no orders while it starts up, and says nothing while it is gone', async () => {
+  it('takes no orders while it starts up, and shows no message while it is disconnected', async () => {
     const { ext, toasts } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_STARTUP' };
     await expect(ext.startAutoCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
@@ -101,7 +101,7 @@ describe('a busy printer', () => {
   });
 });
 
-it('hears of a cleaning also when the phone wakes behind its end', async () => {
+it('has cleaned its head, though the phone wakes only after the end', async () => {
   const { ext } = createFakePrinter({
     async workHead() {
       // Both reports arrive together, when the phone wakes up.
@@ -118,27 +118,30 @@ it('hears of a cleaning also when the phone wakes behind its end', async () => {
 it.each([
   ['late', new Error('timeout'), { success: true }, 'pressure', true],
   ['a refusal', { code: 503 }, { success: false, code: 'API_ERROR' }, 'idle', false],
-])('whose answer is %s is believed what it reports', async (_, answer, cleaned, inkStatus, isCutting) => {
-  const take = (report: object) => async () => {
-    if (answer instanceof Error) ext.updateDeviceInfo(report);
-    throw answer;
-  };
-  const { ext } = createFakePrinter({
-    workHead: take({ cleaningState: { status: 'cleaning', totalSeconds: 60 } }),
-    inkExtraction: take({
-      inkStatus: 'pressure',
-      deviceBusyState: { busyDescription: 'BUSY_INK_EXTRACTION' },
-    }),
-    processingKnifeReset: take({}),
-  });
-  expect(await ext.cleanPrintHead({ head: 0 })).toEqual(cleaned);
-  await ext.knifeReset();
-  expect(ext.isCuttingFlag).toBe(isCutting);
-  await ext.inkExtraction();
-  expect(ext.deviceInfo.inkStatus).toBe(inkStatus);
-});
+])(
+  'is believed what it reports, not what the answer says: the answer is %s',
+  async (_, answer, cleaned, inkStatus, isCutting) => {
+    const take = (report: object) => async () => {
+      if (answer instanceof Error) ext.updateDeviceInfo(report);
+      throw answer;
+    };
+    const { ext } = createFakePrinter({
+      workHead: take({ cleaningState: { status: 'cleaning', totalSeconds: 60 } }),
+      inkExtraction: take({
+        inkStatus: 'pressure',
+        deviceBusyState: { busyDescription: 'BUSY_INK_EXTRACTION' },
+      }),
+      processingKnifeReset: take({}),
+    });
+    expect(await ext.cleanPrintHead({ head: 0 })).toEqual(cleaned);
+    await ext.knifeReset();
+    expect(ext.isCuttingFlag).toBe(isCutting);
+    await ext.inkExtraction();
+    expect(ext.deviceInfo.inkStatus).toBe(inkStatus);
+  },
+);
 
-it('still cleans while it is between two steps, and no longer once it stays at rest', async () => {
+it('is still cleaning while it rests between two steps, and no longer once it stays at rest', async () => {
   vi.useFakeTimers();
   const { ext } = createFakePrinter();
   const report = (busyDescription: string) => ext.updateDeviceInfo({ deviceBusyState: { busyDescription } });
@@ -163,7 +166,7 @@ it('still cleans while it is between two steps, and no longer once it stays at r
   expect(ext.isDeviceAvailable({ action: 'print' })).toBe(true);
 });
 
-it('whose LAN keeps silent stops heads, film, powder and ink through the cloud', async () => {
+it('with a silent LAN stops heads, film, powder and ink through the cloud', async () => {
   const apis: Record<string, () => unknown> = {};
   const { ext } = createFakePrinter(apis);
   await Promise.all([ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop'), ext.inkExtraction()]);
@@ -178,7 +181,7 @@ it('whose LAN keeps silent stops heads, film, powder and ink through the cloud',
   expect(requestByCloud).toHaveBeenCalledTimes(4);
 });
 
-it('feeds film again behind a stop that is still on its way through the cloud', async () => {
+it('feeds film again only after a stop that is still on its way through the cloud', async () => {
   const speeds: unknown[] = [];
   const note = ({ data }: DeviceRequest) => speeds.push((data as { value: number }).value);
   let answer = () => {};
@@ -198,7 +201,7 @@ it('feeds film again behind a stop that is still on its way through the cloud', 
   expect(speeds).toEqual([100, 0, 0, 50]);
 });
 
-it('feeds no film behind its stop, however long a lost connection may still bring another one', async () => {
+it('feeds no film after its stop, however long a lost connection may still bring another stop', async () => {
   vi.useFakeTimers();
   const motionAlwaysGo = vi.fn();
   const { ext } = createFakePrinter({ motionAlwaysGo });
@@ -213,7 +216,7 @@ it('feeds no film behind its stop, however long a lost connection may still brin
   expect(motionAlwaysGo.mock.calls.every(([{ data }]) => data.value === 0)).toBe(true);
 });
 
-it('stops film and powder whose start arrives long behind their confirmed stop', async () => {
+it('stops film and powder whose start arrives long after the confirmed stop', async () => {
   vi.useFakeTimers();
   const speeds: Record<string, number> = {};
   const move = (name: string) => async (request: { data: { value: number } }) => {
@@ -233,7 +236,7 @@ it('stops film and powder whose start arrives long behind their confirmed stop',
   expect(speeds).toEqual({ film: 0, powder: 0 });
 });
 
-it('feeds no film for a second tap that was over before the printer has answered the first', async () => {
+it('feeds no film for a second press that has ended before the printer answers the first', async () => {
   vi.useFakeTimers();
   const speeds: number[] = [];
   const motionAlwaysGo = async ({ data }: { data: { value: number } }) => {
@@ -250,7 +253,7 @@ it('feeds no film for a second tap that was over before the printer has answered
   expect(speeds.filter(Boolean)).toHaveLength(1);
 });
 
-it('does not stop the film of a print that the phone has slept over', async () => {
+it('does not stop the film of a print that began while the phone slept', async () => {
   vi.useFakeTimers();
   const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
   motionAlwaysGo.mockRejectedValueOnce(new Error('timeout'));
@@ -267,7 +270,7 @@ it('does not stop the film of a print that the phone has slept over', async () =
   expect(motionAlwaysGo).not.toHaveBeenCalled();
 });
 
-it('stops film that a lost link has left on, also when somebody has pressed its button meanwhile', async () => {
+it('stops film that was left running by a lost link, also when the user has pressed the button again meanwhile', async () => {
   const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => {
     if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
   });
@@ -280,7 +283,7 @@ it('stops film that a lost link has left on, also when somebody has pressed its 
   expect(motionAlwaysGo).toHaveBeenLastCalledWith({ data: { axis: 'film', dir: 1, value: 0 } });
 });
 
-it('moves no heads when the user lets go while their way is still being cleared', async () => {
+it('does not move its heads when the user lets go while the way is still being cleared', async () => {
   const motionAlwaysGo = vi.fn();
   const { ext } = createFakePrinter({ motionAlwaysGo });
   const moving = ext.movePrintHead('x', 1);
@@ -291,7 +294,7 @@ it('moves no heads when the user lets go while their way is still being cleared'
   expect(motionAlwaysGo).toHaveBeenCalledOnce();
 });
 
-it('calls no update failed that is ordered again while the printer restarts for it', async () => {
+it('does not report an update as failed that is ordered again during its restart', async () => {
   const { ext } = createFakePrinter();
   const told = vi.spyOn(ext.firmware, 'publishStatus');
   Object.assign(ext, { connected: false });
@@ -300,7 +303,7 @@ it('calls no update failed that is ordered again while the printer restarts for 
   expect(told).not.toHaveBeenCalled();
 });
 
-it('draws no ink when the stop comes to the printer ahead of its order', async () => {
+it('draws no ink when the stop arrives before the order', async () => {
   let last = '';
   const inkExtraction = async ({ data: { action } }: { data: { action: string } }) => {
     if (action !== 'stop') await new Promise((resolve) => setTimeout(resolve, 20));
@@ -311,7 +314,7 @@ it('draws no ink when the stop comes to the printer ahead of its order', async (
   expect(last).toBe('stop');
 });
 
-it('calls no cancelled ink extraction completed', async () => {
+it('does not report a cancelled ink extraction as completed', async () => {
   const { ext } = createFakePrinter({ inkExtraction: async () => undefined });
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
   const tell = vi.spyOn(ext, 'showToast').mockReturnValue();
@@ -325,7 +328,7 @@ it('calls no cancelled ink extraction completed', async () => {
   expect(tell).toHaveBeenCalledWith('success', 'device.pv210.ink_extraction_completed');
 });
 
-it('says whose print is completed while its user works with another machine', () => {
+it('is named in the message of a completed print while the user works with another machine', () => {
   const { ext, toasts } = createFakePrinter();
   toasts.mockRestore();
   ext.deviceInfo = { name: 'Velmora <2>' };
@@ -341,7 +344,7 @@ it('says whose print is completed while its user works with another machine', ()
   ]);
 });
 
-it('feeds no film on when the stop comes to the printer ahead of its order', async () => {
+it('stops feeding film when the stop arrives before the order', async () => {
   let speed = 0;
   const motionAlwaysGo = async ({ data: { value } }: { data: { value: number } }) => {
     if (value) await new Promise((resolve) => setTimeout(resolve, 20));
@@ -355,7 +358,7 @@ it('feeds no film on when the stop comes to the printer ahead of its order', asy
 it.each([
   ['is refused', { code: 1 }, [100]],
   ['gets no answer, and may have begun', new Error('timeout'), [100, 0]],
-])('is not at work with film whose feed %s', async (_, failure, speeds) => {
+])('is free again when feeding its film %s', async (_, failure, speeds) => {
   const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
   motionAlwaysGo.mockRejectedValueOnce(failure);
   const { ext } = createFakePrinter({ motionAlwaysGo });
@@ -364,7 +367,7 @@ it.each([
   expect(motionAlwaysGo.mock.calls.map(([{ data }]) => data.value)).toEqual(speeds);
 });
 
-it('still has to stop its film after it has refused another speed', async () => {
+it('still gets the stop for its film after it has refused another speed', async () => {
   const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
   const { ext } = createFakePrinter({ motionAlwaysGo });
   await ext.roasterFeedPapel(100);
@@ -374,42 +377,48 @@ it('still has to stop its film after it has refused another speed', async () => 
   expect(motionAlwaysGo).toHaveBeenLastCalledWith({ data: { axis: 'film', dir: 1, value: 0 } });
 });
 
-it.each([[false], [true]])('tells its user who leaves whether film goes on: %s', async (goesOn) => {
-  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
-  const { ext } = createFakePrinter({ motionAlwaysGo });
-  const tell = vi.spyOn(ext, 'emitExtMsg');
-  await ext.roasterFeedPapel(100);
-  if (goesOn) motionAlwaysGo.mockRejectedValue({ code: 1 });
-  await ext.endFrameAndRuns();
-  await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
-  const texts = tell.mock.calls.map(([, message]) => (message as { text?: string }).text);
-  expect(texts).toEqual(goesOn ? ['device.common.not_stopped'] : []);
-  ext.runs.dispose();
-});
+it.each([[false], [true]])(
+  'warns a user who leaves it only if its film keeps running: %s',
+  async (goesOn) => {
+    const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+    const { ext } = createFakePrinter({ motionAlwaysGo });
+    const tell = vi.spyOn(ext, 'emitExtMsg');
+    await ext.roasterFeedPapel(100);
+    if (goesOn) motionAlwaysGo.mockRejectedValue({ code: 1 });
+    await ext.endFrameAndRuns();
+    await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
+    const texts = tell.mock.calls.map(([, message]) => (message as { text?: string }).text);
+    expect(texts).toEqual(goesOn ? ['device.common.not_stopped'] : []);
+    ext.runs.dispose();
+  },
+);
 
 const letGo = (ext: FilmPrinterExt) => ext.roasterStopMotion();
 const leave = (ext: FilmPrinterExt) => ext.endFrameAndRuns();
 
 it.each([
-  ['has refused to feed it', { code: 503 }, letGo, 0, [100]],
-  ['may feed it all the same', new Error('timeout'), letGo, 0, [100, 0, 0]],
+  ['has refused to feed film', { code: 503 }, letGo, 0, [100]],
+  ['may feed film although the answer was lost', new Error('timeout'), letGo, 0, [100, 0, 0]],
   ['was told by others to stop feeding', undefined, leave, 6000, [100]],
-  ['has only just been told to feed it', undefined, leave, 0, [100, 0]],
-])('whose film is in the heat of a print, and which %s', async (_, failure, end, ms, speeds) => {
-  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
-  if (failure) motionAlwaysGo.mockRejectedValueOnce(failure);
-  const { ext } = createFakePrinter({ motionAlwaysGo });
-  ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } });
-  await ext.roasterFeedPapel(100).catch(() => undefined);
-  const now = Date.now();
-  vi.useFakeTimers({ toFake: ['Date'], now: now + ms });
-  await end(ext);
-  await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
-  expect(motionAlwaysGo.mock.calls.map(([{ data }]) => data.value)).toEqual(speeds);
-});
+  ['has only just been told to feed film', undefined, leave, 0, [100, 0]],
+])(
+  'that bakes the film of a print gets a stop only for film that it may still feed: it %s',
+  async (_, failure, end, ms, speeds) => {
+    const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+    if (failure) motionAlwaysGo.mockRejectedValueOnce(failure);
+    const { ext } = createFakePrinter({ motionAlwaysGo });
+    ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } });
+    await ext.roasterFeedPapel(100).catch(() => undefined);
+    const now = Date.now();
+    vi.useFakeTimers({ toFake: ['Date'], now: now + ms });
+    await end(ext);
+    await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
+    expect(motionAlwaysGo.mock.calls.map(([{ data }]) => data.value)).toEqual(speeds);
+  },
+);
 
 it.each(['workHead', 'motionAlwaysGo'])(
-  'gets no stop in its print from a finger whose move it has refused (%s)',
+  'gets no stop during a print from a finger whose move it has refused (%s)',
   async (refused) => {
     const motionStop = vi.fn();
     const { ext } = createFakePrinter({ motionStop, [refused]: () => Promise.reject({ code: 503 }) });
@@ -425,7 +434,7 @@ it.each(['workHead', 'motionAlwaysGo'])(
   },
 );
 
-it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
+it('ignores an alarm that the user has ignored, but not another one with the same number', () => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const { deviceErrorManager: errors } = ext;
@@ -455,7 +464,7 @@ it('takes an alarm back when its cause is gone', () => {
   expect(isShownAt('BUSY_CLEAN')).toBe(true);
 });
 
-it('tells how long its own job has been running, and fails when nobody knows', async () => {
+it('tells how long its own job has been running, and fails when the time is unknown', async () => {
   const own = { id: 'b', clientId: 'me', currentStatus: 'PRINTING', processingTime: '754.5' };
   const tasks: object[] = [{ ...own, clientId: 'other', processingTime: 5 }, own];
   const { ext } = createFakePrinter({ getDeviceTasks: () => ({ tasks }) });
@@ -465,7 +474,7 @@ it('tells how long its own job has been running, and fails when nobody knows', a
   await expect(ext.correctionProcessingTime()).rejects.toThrow('processingTime 不可用');
 });
 
-it('keeps what a look for firmware finds out of the first calibration until the native screens ask', async () => {
+it('keeps the offer of a first calibration for the native screens, though a search for firmware has asked, too', async () => {
   const { ext } = createFakePrinter();
   vi.spyOn(Object.getPrototypeOf(FilmPrinterExt.prototype), 'checkFirmwareShouldUpdate').mockResolvedValue(
     {},
@@ -477,7 +486,7 @@ it('keeps what a look for firmware finds out of the first calibration until the 
   expect([await ext.checkFirstCalibration(), await ext.checkFirstCalibration()]).toEqual([true, false]);
 });
 
-it('has the version of its main service when its firmware names no package', () => {
+it('shows the version of its main service when its firmware names no package', () => {
   const { ext } = createFakePrinter();
   const { laserService, mainService } = ext.config.boards;
   expect(ext.handleDeviceInfo({ firmware: { version: { [laserService]: '1.2.3' } } })).toMatchObject({
@@ -496,7 +505,7 @@ it('stays the printer that it is when it reports a new name alone', () => {
 });
 
 it.each([{ heater: null }, { heater: { connectState: null } }])(
-  'keeps its name and its roaster when it reports %j',
+  'keeps its known name and roaster when it reports %j',
   (status) => {
     const { ext } = createFakePrinter();
     const known = { name: 'Shirts', connectedRoaster: true };
@@ -507,12 +516,12 @@ it.each([{ heater: null }, { heater: { connectState: null } }])(
   },
 );
 
-it('can be reached through a cloud that has heard nothing of it', () => {
+it('without a copy in the cloud can still be connected', () => {
   const { ext } = createFakePrinter();
   expect(readCloudCopy({ attribute: null }, ext.config)).toBeUndefined();
 });
 
-it('is at what it reports while the cloud still tells what it was at before', async () => {
+it('shows its own report while the cloud still has an older state', async () => {
   const { ext } = createFakePrinter({
     getAllDeviceInfo() {
       ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'Work', subMode: 'working' } } });
@@ -529,7 +538,7 @@ it('is at what it reports while the cloud still tells what it was at before', as
   }
 });
 
-it('is at what it has reported since it was asked', async () => {
+it('shows what it has reported since it was asked, not the older answer', async () => {
   const runningStatus = async () => {
     ext.takeReported({ curStatus: 'Work' });
     return { curMode: { mode: 'P_IDLE', subMode: '' }, filmStatus: 1 };
@@ -568,14 +577,17 @@ it.each([
   ['has none', async () => ({ connectState: '' }), false],
   ['refuses the question', () => Promise.reject({ code: -1 }), false],
   ['does not answer', () => Promise.reject(new Error('timeout')), undefined],
-])('whether a printer that %s has a roaster', async (_, getRoaster, connectedRoaster) => {
-  const { ext } = createFakePrinter({ getRoaster });
-  await ext.updateRoasterInfo();
-  expect(ext.deviceInfo.connectedRoaster).toBe(connectedRoaster);
-});
+])(
+  'is shown without a roaster, or with an unknown one if its answer is lost: it %s',
+  async (_, getRoaster, connectedRoaster) => {
+    const { ext } = createFakePrinter({ getRoaster });
+    await ext.updateRoasterInfo();
+    expect(ext.deviceInfo.connectedRoaster).toBe(connectedRoaster);
+  },
+);
 
 it.each([{ curStatus: 'Work' }, { deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } }] as const)(
-  'lets its purifier go on while somebody else prints, or film gives off fumes: %j',
+  'does not update its purifier during a print or while film is baked: %j',
   async (info) => {
     const updateAccessoryFirmware = vi.fn();
     const { ext } = createFakePrinter({ uploadAccessoryFirmware: () => true, updateAccessoryFirmware });

@@ -13,10 +13,13 @@ afterEach(() => vi.unstubAllGlobals());
 it.each([
   ['', 1],
   ['BUSY_BAKING_FILM', 0],
-])('a printer that is "%s" when the user has answered goes to sleep %i times', async (state, times) => {
-  const deviceSleep = vi.fn();
-  const { ext } = createFakePrinter({ deviceSleep });
-  question.meanwhile = () => ext.updateDeviceInfo({ deviceBusyState: { busyDescription: state } });
-  await ext.toggoleSleepOrWake('P_SLEEP');
-  expect(deviceSleep).toHaveBeenCalledTimes(times);
-});
+])(
+  'a printer that reports "%s" while the user is being asked goes to sleep %i times',
+  async (state, times) => {
+    const deviceSleep = vi.fn();
+    const { ext } = createFakePrinter({ deviceSleep });
+    question.meanwhile = () => ext.updateDeviceInfo({ deviceBusyState: { busyDescription: state } });
+    await ext.toggoleSleepOrWake('P_SLEEP');
+    expect(deviceSleep).toHaveBeenCalledTimes(times);
+  },
+);

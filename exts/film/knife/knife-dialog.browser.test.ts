@@ -17,7 +17,7 @@ const shown = () => document.querySelector<HTMLElement>('.ovd-dialog');
 const buttons = () => [...(shown()?.querySelectorAll('button') ?? [])];
 const notice = (type: string) => ({ data: { level: 'notice', module: 'FILM_KNIFE', type } });
 
-test('the user waits for the knife that he has sent back, and not for that of others', async () => {
+test('the user waits for the knife that he has sent back, but not for that of another user', async () => {
   const { ext } = createFakePrinter();
   ext.deviceCmdParsing(notice('KNIFE_RESET_START'));
   expect(shown()).toBeNull();
@@ -40,13 +40,13 @@ test('the user waits for the knife that he has sent back, and not for that of ot
 });
 
 test.each<[string, (ext: FilmPrinter) => unknown]>([
-  ['printer that is gone', ({ events }) => events.onDisconnect()],
+  ['lost printer', ({ events }) => events.onDisconnect()],
   [
-    'knife that has failed',
+    'failed knife',
     ({ socketHandler }) =>
       socketHandler.showNotifyMsg({ level: 'error', module: 'FILM_KNIFE', type: 'FIND_EXCEPTION' }),
   ],
-])('nobody waits for a %s', async (_, fail) => {
+])('the waiting dialog closes for a %s', async (_, fail) => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   await ext.knifeReset();
@@ -59,7 +59,7 @@ test.each<[string, (ext: FilmPrinter) => unknown]>([
 test.each([
   ['"back"', () => dispatchEvent(new PopStateEvent('popstate'))],
   ['its button', () => buttons()[0]!.click()],
-])('%s leads away from a knife of whose end nothing is heard', async (_, leave) => {
+])('%s closes the dialog when the end of the knife’s way is never reported', async (_, leave) => {
   const { ext } = createFakePrinter();
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
   await ext.knifeReset();

@@ -127,7 +127,7 @@ test('data that the phone can no longer read end the task', async () => {
   expect(record.currentStatus).toBe('CANCEL_PROCESS');
 });
 
-test('one answer that the phone loses in the middle of a print wastes no film', async () => {
+test('a print goes on though the phone loses one answer in the middle', async () => {
   const files = allFiles();
   files.delete(`${FOLDER}/passdata_2.pd`);
   const { run, ext, apis, calls } = startPrinting(files);
@@ -142,7 +142,7 @@ test('one answer that the phone loses in the middle of a print wastes no film', 
 });
 
 test.each(['startRIP', 'transferFinished'])(
-  'a printer whose answer to %s is lost does not wait for a print that it gets',
+  'a print is completed though the printer’s answer to %s gets lost',
   async (name) => {
     const { run, ext } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
     const { [name]: tell } = ext.apis as unknown as Record<string, (request: object) => Promise<unknown>>;
@@ -163,7 +163,7 @@ test('a print that is cancelled while the phone looks for its calibration does n
   expect([await run, calls]).toMatchObject([{ msg: 'CANCEL' }, []]);
 });
 
-test('a print that is cancelled in its last pass is not told of as sent', async () => {
+test('a print that is cancelled during its last pass is not reported as completely sent', async () => {
   const { run, apis, processor } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
   apis.uploadPD!.mockImplementation(async ({ params }) => {
     if (params.pass_index === 2) processor.stopTaskRIP('T1');
@@ -174,7 +174,7 @@ test('a print that is cancelled in its last pass is not told of as sent', async 
   expect(apis.transferFinished).not.toHaveBeenCalled();
 });
 
-test('a print that was paused since its data were sent is not told of them once more', async () => {
+test('a print that is paused after its data were sent is not reported as sent once more', async () => {
   const { run, ext, apis, record } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
   apis.transferFinished!.mockImplementation(() => sleep(10_000).then(() => Promise.reject('timeout')));
   await vi.advanceTimersByTimeAsync(7000);
@@ -186,8 +186,8 @@ test('a print that was paused since its data were sent is not told of them once 
 
 test.each([
   ['makes the next pass', 0],
-  ['writes it', 4],
-])('a printer is kept waiting while a slow phone %s', async (_, size) => {
+  ['writes the next pass', 4],
+])('the printer is told to keep waiting while a slow phone %s', async (_, size) => {
   const files = allFiles();
   files.delete(`${FOLDER}/passdata_2.pd`);
   const { calls } = startPrinting(files);
@@ -212,7 +212,7 @@ test('without a head file the printer is kept waiting for two minutes', async ()
   expect(calls.filter((name) => name === 'resetWaitCount')).toHaveLength(12);
 });
 
-test('when the phone fails in the middle, the printer does not wait for the rest', async () => {
+test('when the phone fails in the middle of a print, the print is cancelled on the printer', async () => {
   const files = allFiles();
   files.delete(`${FOLDER}/passdata_2.pd`);
   const { run, apis, generate } = startPrinting(files);
@@ -227,26 +227,29 @@ test.each([
   ['has ended, and an answer is lost', ['PV21.pd', 'passdata_2.pd']],
   // Only the progress file is left, as all passes that were made had been sent.
   ['still writes', ['progressValue.txt']],
-])('when the app has ended in the middle, and its kit %s, all passes are sent anew', async (kit, left) => {
-  const files = new Map<string, number>();
-  const write = (name: string) => files.set(`${FOLDER}/${name}`, 10);
-  // The printer had already got the first pass.
-  const { run, calls, generate, ext } = startPrinting(files, left);
-  if (kit.endsWith('lost')) vi.spyOn(ext.fileHelper, 'readdirSync').mockRejectedValueOnce('no answer');
-  const late = setTimeout(() => kit === 'still writes' && write('passdata_2.pd'), 3500);
-  const terminatePVFileProcess = async () => clearTimeout(late);
-  Object.defineProperty(ext, 'zqm', { value: { terminatePVFileProcess } });
-  generate.mockImplementation(async () => {
-    for (const name of ['PV21.pd', 'passdata_1.pd', 'passdata_2.pd']) {
-      await sleep(4000);
-      write(name);
-    }
-    return { code: 0 };
-  });
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(await run).toMatchObject({ code: 0 });
-  expect(calls).toEqual(['startRIP', 'uploadPD 1', 'uploadPD 1', 'uploadPD 2', 'transferFinished']);
-});
+])(
+  'after the app has ended in the middle of a print, all passes are sent again: its kit %s',
+  async (kit, left) => {
+    const files = new Map<string, number>();
+    const write = (name: string) => files.set(`${FOLDER}/${name}`, 10);
+    // The printer had already got the first pass.
+    const { run, calls, generate, ext } = startPrinting(files, left);
+    if (kit.endsWith('lost')) vi.spyOn(ext.fileHelper, 'readdirSync').mockRejectedValueOnce('no answer');
+    const late = setTimeout(() => kit === 'still writes' && write('passdata_2.pd'), 3500);
+    const terminatePVFileProcess = async () => clearTimeout(late);
+    Object.defineProperty(ext, 'zqm', { value: { terminatePVFileProcess } });
+    generate.mockImplementation(async () => {
+      for (const name of ['PV21.pd', 'passdata_1.pd', 'passdata_2.pd']) {
+        await sleep(4000);
+        write(name);
+      }
+      return { code: 0 };
+    });
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(await run).toMatchObject({ code: 0 });
+    expect(calls).toEqual(['startRIP', 'uploadPD 1', 'uploadPD 1', 'uploadPD 2', 'transferFinished']);
+  },
+);
 
 test('a phone that is slow to end a cancelled print does not end the next one', async () => {
   const files = allFiles().set(`${FOLDER}/passdata_2.pd`, 10);

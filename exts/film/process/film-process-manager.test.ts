@@ -31,7 +31,7 @@ test('two taps on cancel, right after a new start of the app, stop one print', a
 test.each([
   ['START_PROCESS', 'fulfilled'],
   ['WAIT_START', 'rejected'],
-])('going on with a print in %s is %s', async (state, outcome) => {
+])('a tap to continue a print in %s is %s', async (state, outcome) => {
   const { ext, manager } = meetPrinter(state);
   await ext.taskController.updateTaskData();
   await vi.waitFor(() => expect(manager.state.stage).toBe(state));
@@ -58,7 +58,7 @@ test('a design that is cancelled while it waits for another one is not made read
 });
 
 test.each([{ gapState: [1, 0, 0, 0] }, { deviceBusyState: { busyDescription: 'BUSY_GAP_OPEN' } }])(
-  'an open lid, told by %j, is in the way of no cancel, and named only where the printer refuses for it',
+  'an open lid, reported as %j, does not prevent a cancel, nor is it blamed when the printer refuses that',
   async (told) => {
     const { ext, manager, stop } = meetPrinter('PRINTING');
     ext.deviceInfo = told;
@@ -74,7 +74,7 @@ test.each([
   [null, 'COMMON_BUSY'],
   [[0, 0, 0, 0], undefined],
 ])(
-  'with an open lid, a printer that is asked again and tells %j of its lids is refused with %s',
+  'with an open lid, a printer that answers %j when it is asked again is refused with %s',
   async (lids, code) => {
     const runningStatus = async () => ({ curMode: { mode: 'P_IDLE' }, gapState: lids });
     const { ext } = createFakePrinter({ runningStatus });
@@ -84,7 +84,7 @@ test.each([
   },
 );
 
-test('a lid counts as open behind the loss of the LAN only if the printer has told so since', async () => {
+test('after the loss of the LAN a lid counts as open only if the printer has reported that since', async () => {
   const { ext } = createFakePrinter();
   ext.deviceInfo = { localConnected: true, gapState: [1, 0, 0, 0] };
   ext.onConnectStatusChange(false, true);
@@ -106,7 +106,7 @@ test.each([
   await vi.waitFor(isShown);
 });
 
-test('a print that is made while the phone still looks for its tasks is not taken for lost', async () => {
+test('a print that is made while the phone still reads the queue does not count as lost', async () => {
   const queue: object[] = [];
   const { ext } = createFakePrinter({ getDeviceTasks: () => ({ tasks: [...queue], historyTasks: [] }) });
   ext.deviceInfo = { snCode: 'SN1' };

@@ -5,7 +5,7 @@ import { PrintFolder } from './print-folders';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('in place of a print that the phone could not keep, the one before is not printed again', async () => {
+test('a repeated print never uses the files of an older one when the phone could not keep the last', async () => {
   const contents = new Map<string, unknown>();
   const below = (path: string) => [...contents.keys()].filter((name) => name.startsWith(`${path}/`));
   const fileHelper = {
@@ -38,7 +38,7 @@ test('in place of a print that the phone could not keep, the one before is not p
   expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe(other);
 });
 
-test('an app that ends while it notes the film of a print leaves the note before', async () => {
+test('when the app ends while it notes the film of a print, the note before stays readable', async () => {
   const contents = new Map<string, string>();
   const fileHelper = {
     exists: async (path: string) => contents.has(path),

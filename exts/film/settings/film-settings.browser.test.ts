@@ -27,7 +27,7 @@ function openSettings() {
   return { ext, isCanUpgradeFirmware, checkUpdateFirmware, page, open };
 }
 
-test('shows what the printer has told, and follows it', async () => {
+test('shows the settings that the printer has reported, and follows them', async () => {
   const { ext, open, page } = openSettings();
   open(0);
   await vi.waitFor(() => expect(texts('.text-content-text')).toEqual(['--(C:-- ｜ W:--)']));

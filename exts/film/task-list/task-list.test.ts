@@ -36,7 +36,7 @@ function startApp(factory: IDBFactory) {
   return { store, host: new ProcessingTaskListHost(ext, store) };
 }
 
-test('what a printer leaves out never clears what is known', () => {
+test('values that the printer leaves out do not clear the known ones', () => {
   const record = { name: 'a', index: 2, order: { status: 'x', left: 1 }, none: null as unknown };
   mergeTask(record, { name: '', index: 0, order: { status: 'pending', left: null }, none: 5, fresh: 0 });
   expect(record).toEqual({ name: 'a', index: 2, order: { status: 'pending', left: 1 }, none: 5, fresh: 0 });
@@ -115,7 +115,7 @@ test('after many prints and a new start, the running one and the last ones are t
   expect(await store.getAll()).toHaveLength(32);
 });
 
-test('an old print whose end is heard of late takes no place from newer ones', async () => {
+test('an old print whose end is reported late does not push newer ones off the list', async () => {
   const factory = new IDBFactory();
   const { store } = startApp(factory);
   for (let updateAt = 1; updateAt <= 21; updateAt++) {
@@ -128,7 +128,7 @@ test('an old print whose end is heard of late takes no place from newer ones', a
   expect([idsOf(host.historyTasks)[0], idsOf(host.historyTasks).at(-1)]).toEqual(['T21', 'T2']);
 });
 
-test('one odd record does not hide the others, and a database that fails hides no task from the printer', async () => {
+test('a damaged record does not hide the others, and a broken database does not break the list', async () => {
   const factory = new IDBFactory();
   const { store } = startApp(factory);
   for (const id of [7, 8, 'T1']) await store.putTask(task(id as string, { currentStatus: 'FINISH_PROCESS' }));
@@ -181,7 +181,7 @@ const listed = (id: string, currentStatus: string, fields: object = {}) =>
     ...fields,
   }) as const;
 
-test('the printer tells what has become of the tasks; those of others are left alone', () => {
+test('the list follows the printer’s tasks, and leaves those of other phones and printers alone', () => {
   const local = {
     processingTasks: [
       task('lost'),
@@ -216,7 +216,7 @@ test('the printer tells what has become of the tasks; those of others are left a
 test.each([
   ['was cancelled', 'CANCEL_PROCESS'],
   ['has ended in a way that the app does not know', undefined],
-])('a print that %s while the app was closed does not pass for a running one', async (_, currentStatus) => {
+])('a print that %s while the app was closed does not count as running', async (_, currentStatus) => {
   const factory = new IDBFactory();
   await startApp(factory).store.putTask(task('a', { currentStatus: 'START_PROCESS', heatProgress: 0 }));
   const { host } = startApp(factory);
@@ -233,7 +233,7 @@ test.each<[string, boolean, object, object?]>([
   ['of another printer', false, { snCode: 'SN2' }],
   ['beside a printer at rest', false, {}, { curStatus: 'P_IDLE' }],
 ])(
-  'who hears of no queue has a print %s: recalled %s',
+  'without the printer’s queue, the page recalls a print %s: %s',
   (_, isRecalled, fields, info = { curStatus: 'Work' }) => {
     const updateAt = Date.now() / 1000 - 60;
     const print = task('a', { currentStatus: 'START_PROCESS', updateAt, estimatedTime: 600, ...fields });
@@ -243,14 +243,14 @@ test.each<[string, boolean, object, object?]>([
   },
 );
 
-test('a finished print stays finished when the printer calls its end by an unknown word', () => {
+test('a finished print stays finished when the printer reports its end by an unknown word', () => {
   const local = { processingTasks: [], historyTasks: [task('a', { currentStatus: 'FINISH_PROCESS' })] };
   const historyTasks = [listed('a', 'DONE', { currentStatus: undefined, heatProgress: 100 })];
   const { changes } = compareTasks(local, { tasks: [], historyTasks }, ext);
   expect(changes).toMatchObject([{ id: 'a', currentStatus: 'FINISH_PROCESS' }]);
 });
 
-test('the native screens hear only of what they show', () => {
+test('the native screens are told only what they show', () => {
   const snapshotOf = (fields: object) => ({
     processing: [toSnapshotEntry(task('a', { fileName: 'b.vyx', estimateTime: 5, ...fields }))],
     history: [],

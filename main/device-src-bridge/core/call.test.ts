@@ -40,7 +40,7 @@ beforeEach(async () => {
   return () => vi.restoreAllMocks();
 });
 
-test('a row of a table is a whole endpoint', async () => {
+test('one row of a table defines a whole endpoint', async () => {
   const { record, flag, text, numberOrNull, number } = core;
   defineCall({
     url: 'move',
@@ -68,7 +68,7 @@ test('a row of a table is a whole endpoint', async () => {
   expect(await call('silent')).toEqual({ code: 'SUCCESS', msg: '', data: null });
 });
 
-test('what a model lacks is told by its guard', async () => {
+test('a call that the model lacks is answered as its guard says', async () => {
   const unavailable = (name: string) => ({
     code: 'METHOD_NOT_AVAILABLE',
     msg: `${name} is not available on current ext`,

@@ -39,7 +39,7 @@ test('a start that was tapped before the phone slept begins nothing when it wake
   expect(start).toHaveBeenCalledTimes(2);
 });
 
-test('nor does a printer, though what was ordered of it before does not lapse', async () => {
+test('a start that was tapped before the phone slept begins nothing on a printer, whose other orders stay valid', async () => {
   const appContext = { formatMsg: (key: string) => key };
   setExtGetter(() => ({ orders: new Orders(), start, appContext }) as unknown as Ext);
   onTestFinished(watchForHeldCalls());
@@ -49,7 +49,7 @@ test('nor does a printer, though what was ordered of it before does not lapse', 
   expect(start).not.toHaveBeenCalled();
 });
 
-test('the first tap in a hidden page, whose timers are late, is none of these', async () => {
+test('the first tap in a hidden page is carried out, though the timers there are late', async () => {
   onTestFinished(watchForHeldCalls());
   vi.stubGlobal('document', { hidden: true });
   sleepPhone(60);

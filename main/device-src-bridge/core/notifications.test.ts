@@ -74,13 +74,13 @@ test.each<[string, () => unknown]>([
   ]);
 });
 
-test('a notice that nobody takes fails nobody', async () => {
+test('a notice that no client accepts does not fail', async () => {
   expect(core.pushBridgeNotification('event', 'early', 1)).toBeUndefined();
   core.setNotificationRoutes({ request: () => Promise.reject(new Error('closed')) });
   await expect(core.pushBridgeNotification('event', 'late', 1)).resolves.toBeUndefined();
 });
 
-test('the need to home is told when it arises and when its reason becomes known', async () => {
+test('the need to home is reported when it arises and when its reason becomes known', async () => {
   const { needResetNotice, toNeedResetReason } = await import('./need-reset');
   const lid = toNeedResetReason('device.fennowmini.close_gap');
   const fine = { resetInterrupt: false };

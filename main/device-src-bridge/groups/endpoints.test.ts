@@ -124,7 +124,7 @@ test.each([
   ['cm420/cancelProcessingAfterFlame', 'CM420', true],
   ['cm420/cancelProcessingAfterFlame', 'CM420', false],
 ])(
-  '%s stops the %s (connected: %s), and never the active machine of another model',
+  '%s stops the working %s (connected: %s), and never the active machine of another model',
   async (url, id, connected, work = 'isInProcessing') => {
     const machine = (members: object) => {
       const stop = vi.fn(async () => undefined);
@@ -149,7 +149,7 @@ test.each([
   },
 );
 
-test('a cancelled scan ends on the printer that has it, and the head of the active one stops, too', async () => {
+test('a cancelled scan ends on the printer that scans, and the head of the active printer stops, too', async () => {
   let end = (_: object) => {};
   const picture = new Promise<object>((resolve) => {
     end = resolve;
@@ -171,12 +171,12 @@ test('a cancelled scan ends on the printer that has it, and the head of the acti
   expect((await call('pv/cancelCisScan')).data).toEqual({ cancelled: false });
 });
 
-test('a press that has not forgotten everything is no success', async () => {
+test('a press that has deleted only a part of its data is no success', async () => {
   load({ id: 'EW550', clearDeviceData: async () => false });
   expect((await call('ew/clearDeviceData')).code).toBe('COMMON_RESET_FAIL');
 });
 
-test('only the machine that is named is asked for the job of this phone', async () => {
+test('only the named machine is asked for a job of this phone', async () => {
   const machine = (snCode: string) => {
     const resumeLocalTask = vi.fn(async () => undefined);
     return { id: 'X', deviceInfo: { snCode }, processManager: { resumeLocalTask } };
@@ -211,17 +211,20 @@ describe('a command that moves a machine', () => {
     // The current machine has not told its serial number yet, so it may be the one that is named.
     { named: 'GONE', current: '', moves: 'current', only: stops, fails: 'COMMON_DISCONNECTED' },
     { named: 'PLAIN', current: 'ACT', fails: 'PROCESS_MANAGER_UNAVAILABLE' },
-  ])('for $named beside the current "$current"', async ({ named, current, moves, fails, only }) => {
-    const machines = { current: machine(current), other: machine('ABC') };
-    load(machines.current, machines.other, machine('PLAIN', false));
-    for (const command of commands) {
-      const isCarriedOut = only ? only.includes(command) : !fails;
-      expect((await call(`pm/${command}`, { snCode: named })).code).toBe(isCarriedOut ? 'SUCCESS' : fails);
-    }
-    for (const [name, { moved }] of Object.entries(machines)) {
-      expect(moved.mock.calls.flat()).toEqual(name === moves ? (only ?? commands) : []);
-    }
-  });
+  ])(
+    'reaches the right machine for $named while "$current" is the current one',
+    async ({ named, current, moves, fails, only }) => {
+      const machines = { current: machine(current), other: machine('ABC') };
+      load(machines.current, machines.other, machine('PLAIN', false));
+      for (const command of commands) {
+        const isCarriedOut = only ? only.includes(command) : !fails;
+        expect((await call(`pm/${command}`, { snCode: named })).code).toBe(isCarriedOut ? 'SUCCESS' : fails);
+      }
+      for (const [name, { moved }] of Object.entries(machines)) {
+        expect(moved.mock.calls.flat()).toEqual(name === moves ? (only ?? commands) : []);
+      }
+    },
+  );
 });
 
 test.each([
@@ -230,10 +233,13 @@ test.each([
   ['lr310/uploadGcode', { gcodePath: '', taskId: null }, 'SUCCESS'],
   ['pv/headTempContinue', { snCode: null }, 'INVALID_PAYLOAD'],
   ['pv/setBackgroundImg', { snCode: null, processingMode: 'UV_PRINT' }, 'INVALID_PAYLOAD'],
-])('%s with %o, as this surface tells what it does not know', async (url, payload, code) => {
-  load(able({ id: 'LR310', processingJob: able() }, {}));
-  expect((await call(url, payload)).code).toBe(code);
-});
+])(
+  'a null for an unknown name is accepted by calls that stop or end something, and refused by others: %s with %o',
+  async (url, payload, code) => {
+    load(able({ id: 'LR310', processingJob: able() }, {}));
+    expect((await call(url, payload)).code).toBe(code);
+  },
+);
 
 test.each([
   { taskId: 'SabloMax_GONE_1766700000000', reaches: [], code: 'COMMON_DISCONNECTED' },
@@ -253,7 +259,7 @@ test.each([
   expect(reached).toEqual(reaches);
 });
 
-test('a job is not made for a machine that another one has followed meanwhile', async () => {
+test('a job is not made when another machine has become the current one meanwhile', async () => {
   const prepared = vi.fn(async () => load(able({ processManager: able() })));
   load({ processManager: { generateGcodeFromVyx: prepared } });
   const { code } = await call('pm/generateGcodeFromVyx', { vyxPath: 'a.vyx', canvasId: '1' });
@@ -355,27 +361,30 @@ test.each([
   { stage: 'FRAME_WORKING', ends: 'active' },
   // The active machine may be about to start a frame.
   { stage: 'IDLE', ends: 'framed, active' },
-])('the end of a frame beside an active machine in $stage: $ends', async ({ stage, ends }) => {
-  const machine = (state: string) => {
-    const end = vi.fn(async () => undefined);
-    const deviceCommandPort = { stopWalkBorder: end };
-    const processingJob = { startWalkBorder: async () => undefined };
-    const frame = { isRunning: state === 'FRAME_WORKING', abandon: end };
-    return {
-      end,
-      ext: { id: 'LR310', deviceCommandPort, processingJob, frame, job: { state: { stage: state } } },
+])(
+  'the end of a frame reaches the $ends machine while the active one is in $stage',
+  async ({ stage, ends }) => {
+    const machine = (state: string) => {
+      const end = vi.fn(async () => undefined);
+      const deviceCommandPort = { stopWalkBorder: end };
+      const processingJob = { startWalkBorder: async () => undefined };
+      const frame = { isRunning: state === 'FRAME_WORKING', abandon: end };
+      return {
+        end,
+        ext: { id: 'LR310', deviceCommandPort, processingJob, frame, job: { state: { stage: state } } },
+      };
     };
-  };
-  const machines = { framed: machine('IDLE'), active: machine(stage) };
-  load(machines.framed.ext);
-  await call('lr310/startWalkBorder', { gcode: 'G0X1' });
-  load(machines.active.ext, machines.framed.ext);
-  expect((await call('lr310/stopWalkBorder')).code).toBe('SUCCESS');
-  const reached = Object.entries(machines).filter(([, { end }]) => end.mock.calls.length);
-  expect(reached.map(([name]) => name).join(', ')).toBe(ends);
-});
+    const machines = { framed: machine('IDLE'), active: machine(stage) };
+    load(machines.framed.ext);
+    await call('lr310/startWalkBorder', { gcode: 'G0X1' });
+    load(machines.active.ext, machines.framed.ext);
+    expect((await call('lr310/stopWalkBorder')).code).toBe('SUCCESS');
+    const reached = Object.entries(machines).filter(([, { end }]) => end.mock.calls.length);
+    expect(reached.map(([name]) => name).join(', ')).toBe(ends);
+  },
+);
 
-test('a screen of another model that closes late ends no frame of the active machine', async () => {
+test('a page of another model that closes late does not end the frame of the active machine', async () => {
   const frame = { isRunning: true, abandon: vi.fn(async () => undefined) };
   load({ id: 'CM420', startWalkBorder: async () => undefined, frame });
   expect((await call('cm420/startWalkBorder', { gcode: 'G0X1' })).code).toBe('SUCCESS');
@@ -383,7 +392,7 @@ test('a screen of another model that closes late ends no frame of the active mac
   expect(frame.abandon).not.toHaveBeenCalled();
 });
 
-test('a step of a press calibration begins none on the press to which its user has turned', async () => {
+test('the next step of a press calibration is refused when the user has turned to another press', async () => {
   const names = ['start', 'confirm', 'cancel', 'autoSet'].map((name) => `${name}VacuumCalibration`);
   const press = (instanceId: string) => {
     const steps = [...names, 'setVacuumCalibrationDistance'].map((name) => [name, vi.fn()]);
@@ -411,7 +420,7 @@ test('a step of a press calibration begins none on the press to which its user h
   expect(await codes()).toEqual(['SUCCESS', 'SUCCESS', 'SUCCESS']);
 });
 
-test('what a calibration still calls behind its user changes nothing on the laser to which he has turned', async () => {
+test('a calibration page that the user has left does not change the laser that he has turned to', async () => {
   const laser = (instanceId: string) => {
     const called = vi.fn();
     const note = (name: string) => async () => called(name);
@@ -449,7 +458,7 @@ test('what a calibration still calls behind its user changes nothing on the lase
   expect(other.called.mock.calls.flat()).toEqual(own);
 });
 
-test('nothing of the calibration of one Fennow Max is left to another', async () => {
+test('the calibration of one Fennow Max is never stored on another one', async () => {
   const machine = (instanceId: string) => ({
     ...{ id: 'FennowMax', instanceId, uploadCalibLaserGcode: vi.fn() },
     setCalibData: vi.fn(async () => true),
@@ -481,7 +490,7 @@ test.each([
   ['pv/initCali/start', 'pv/initCali/retry', undefined],
   ['pv/scanAlign/start', 'pv/scanAlign/retry', undefined],
   ['pv/prepareResume', 'pv/startPowerDownResume', undefined],
-])('what %s has begun goes on with that printer alone', async (print, judge, judgement) => {
+])('the run that %s begins is continued only on its own printer', async (print, judge, judgement) => {
   const services = { printCali: able(), initCalibration: able(), scanAlign: able() };
   const printer = (instanceId: string) => able({ instanceId, ...services, inkGuide: able({}, 'done') });
   const [first, second, third] = [printer('A'), printer('B'), printer('C')];
@@ -509,28 +518,31 @@ test.each([
   { removed: 'b', unheard: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', updated: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', updated: 'a', code: 'SUCCESS' },
-])('the account loses $removed while $busy is at work, $updated updated: $code', async (row) => {
-  const { removed, busy, resting, unheard, updated, code, connected } = row;
-  const machine = (id: string) => {
-    const ext = {
-      deviceInfo: { id },
-      isInProcessing: busy === id,
-      isHeadAtJob: resting === id,
-      delivery: { hearState: async () => Object.assign(ext, unheard === id && { isInProcessing: true }) },
-      turns: { isAt: () => updated === id },
-      connected,
+])(
+  'removing $removed from the account while $busy is at work, $updated updated, gives $code',
+  async (row) => {
+    const { removed, busy, resting, unheard, updated, code, connected } = row;
+    const machine = (id: string) => {
+      const ext = {
+        deviceInfo: { id },
+        isInProcessing: busy === id,
+        isHeadAtJob: resting === id,
+        delivery: { hearState: async () => Object.assign(ext, unheard === id && { isInProcessing: true }) },
+        turns: { isAt: () => updated === id },
+        connected,
+      };
+      return ext;
     };
-    return ext;
-  };
-  const machines = [machine('a'), machine('b')] as const;
-  load(...machines);
-  access.setExtService({ ext: () => machines[0] } as never);
-  const unBindDevice = vi.fn();
-  const isAtWork = async (id: string) => id === 'c';
-  access.setConfigWifi({ unBindDevice, isAtWork } as never);
-  expect((await call('ble/unBindDevice', { deviceId: removed })).code).toBe(code);
-  expect(unBindDevice).toHaveBeenCalledTimes(code === 'SUCCESS' ? 1 : 0);
-});
+    const machines = [machine('a'), machine('b')] as const;
+    load(...machines);
+    access.setExtService({ ext: () => machines[0] } as never);
+    const unBindDevice = vi.fn();
+    const isAtWork = async (id: string) => id === 'c';
+    access.setConfigWifi({ unBindDevice, isAtWork } as never);
+    expect((await call('ble/unBindDevice', { deviceId: removed })).code).toBe(code);
+    expect(unBindDevice).toHaveBeenCalledTimes(code === 'SUCCESS' ? 1 : 0);
+  },
+);
 
 describe('an upload that the checks still hold back', () => {
   const machine = (upload: () => Promise<boolean>) => {
@@ -562,13 +574,13 @@ describe('an upload that the checks still hold back', () => {
     expect((await call('uploadGCodeWithCheck', {})).data).toEqual({ success: 1 });
   });
 
-  test('fails with a reason when the machine does not get it', async () => {
+  test('fails with a reason when it does not reach the machine', async () => {
     machine(() => Promise.reject(false))();
     const msg = 'the job did not reach the machine';
     expect(await call('uploadGCodeWithCheck', {})).toMatchObject({ code: 'HANDLER_EXCEPTION', msg });
   });
 
-  test('is not done when a newer one takes its place', async () => {
+  test('does not count as done when a newer one replaces it', async () => {
     machine(async () => false)();
     expect((await call('uploadGCodeWithCheck', {})).data).toMatchObject({ success: 0 });
   });
@@ -636,7 +648,7 @@ describe('a job of a model without process manager', () => {
     expect((await uploading).code).toBe('CANCELLED');
   });
 
-  test('is seen by its upload, then by the state of the machine', async () => {
+  test('is followed by its upload, then by the state of the machine', async () => {
     let end = () => {};
     const ext = laser((onProgress) => {
       onProgress(0.4);
@@ -679,7 +691,7 @@ describe('a part of the set-up', () => {
     });
   });
 
-  test('tells what keeps it from beginning', async () => {
+  test('reports why it can’t begin', async () => {
     const scanAlign = { prepare: async () => ({ ok: false, code: 'DOORS_NOT_OPEN', i18nKey: 'doors' }) };
     const initCalibration = {
       prepare: async () => ({ ok: false, blockKey: 'lid' }),
@@ -719,7 +731,7 @@ test('the checks of an action stop at the first that blocks', async () => {
   ]);
 });
 
-test('accessories are told as the native pages expect them', async () => {
+test('accessories are reported in the form that the native pages expect', async () => {
   const purifier = { id: 'p', cartridgeLifeList: [90, null] };
   load({
     getAccessories: async () => {},
@@ -778,9 +790,9 @@ test.each([
 });
 
 test.each([
-  ['an answer without it leaves', {}, true],
+  ['an answer without the mode leaves', {}, true],
   ['the machine switches', { mdMode: false }, false],
-  ['a change behind the question leaves', { mdMode: true }, false, { mdMode: false }],
+  ['a change during the question leaves', { mdMode: true }, false, { mdMode: false }],
 ])('%s the safety-key mode as %o', async (_, configs, mdMode, change?) => {
   const updateMode = vi.fn();
   const deviceInfo = { mdMode: true };
@@ -793,14 +805,14 @@ test.each([
   expect(updateMode).toHaveBeenCalledWith(mdMode);
 });
 
-test("a machine is connected by the cloud's own record of it, too", async () => {
+test('a machine can also be connected by its record from the cloud', async () => {
   const connectExt = vi.fn();
   access.setExtService({ connectExt } as never);
   await call('connectExt', { deviceItem: { id: 7, sn: null, ip: '10.0.0.1' }, instanceId: null });
   expect(connectExt).toHaveBeenCalledWith({ id: '7', ip: '10.0.0.1' }, undefined);
 });
 
-test('networks are told by their names, also those that come as records', async () => {
+test('networks are reported by their names, also those that come as records', async () => {
   const networks = ['home', { ssid: 'workshop', level: -40 }];
   load({ apis: { listWifi: async () => networks } });
   expect((await call('lr/listWifi')).data).toEqual({ list: ['home', 'workshop'] });

@@ -48,7 +48,7 @@ test.each([
   expect(push).not.toHaveBeenCalled();
 });
 
-test('the native side hears that homing is needed', async () => {
+test('the native side is told that homing is needed', async () => {
   load({ resetHome: failing({ code: -1, key: 'needResetHoming', message: '' }) });
   await expect(call('resetHome')).rejects.toMatchObject({ code: 'FENNOWM_NEED_RESET' });
   expect(push).toHaveBeenCalledWith({ resetInterrupt: true, reason: 'device.fennowmini.close_gap' });
@@ -74,7 +74,7 @@ test('a second update is refused by its name', async () => {
   await expect(call('startFirmwareUpdate')).rejects.toMatchObject({ code: 'FIRMWARE_ALREADY_UPGRADING' });
 });
 
-test('what aligns a photo is told without the machine, too', async () => {
+test('the values that align a photo are returned without the machine, too', async () => {
   load({ apis: { getConfigs: failing(new Error('gone')) }, getLaserCalibStatus: async () => undefined });
   expect(await call('getPhotoAlignParams')).toEqual({
     photoCalibrationValue: null,
@@ -97,7 +97,7 @@ test.each([
   ['setFlameAlarm', 4],
   ['setPurifierSpeed', 0],
   ['setFillLight', 101],
-])('%s takes no %i', async (url, value) => {
+])('%s refuses the value %i', async (url, value) => {
   load({});
   await expect(call(url, { value })).rejects.toThrow();
 });

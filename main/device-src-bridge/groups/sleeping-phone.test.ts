@@ -19,7 +19,7 @@ test('a film print that was made when the phone fell asleep is sent, but not sta
   expect(startProcess).not.toHaveBeenCalled();
 });
 
-test('a tap that has waited for a sleeping phone ends the frame of focus marks, but begins none', async () => {
+test('a tap that was held during a sleep of the phone ends the frame of focus marks, but begins none', async () => {
   const frame = { isRunning: false };
   const focusWalkBorder = vi.fn();
   const appContext = { formatMsg: (key: string) => key };
@@ -60,7 +60,7 @@ test.each([
   ['deletePurifier', {}],
   ['fennowm/setFlameAlarm', { value: 0 }],
   ['lr310/setGapCheck', { value: false }],
-])('%s does nothing once it has waited for a sleeping phone', async (url, payload) => {
+])('%s does nothing when it was held during a sleep of the phone', async (url, payload) => {
   const [family, method] = url.split('/') as [string, string?];
   const change = vi.fn();
   const methods = { [method ?? family]: change };
@@ -71,7 +71,7 @@ test.each([
   expect(change).not.toHaveBeenCalled();
 });
 
-test('nor does a job go on behind a flame once its user has left the machine', async () => {
+test('a held tap does not continue a job after a flame once the user has left the machine', async () => {
   const continueProcessingAfterFlame = vi.fn();
   const deviceErrorManager = { flameAt: 1, hasFlame: true };
   const appContext = { formatMsg: (key: string) => key };
@@ -85,7 +85,7 @@ test.each([
   ['lr/setPowerResume', { action: 'cancel' }, undefined],
   ['ew/setAutoStart', { type: 'hotpress', autoStart: false }, 'EW550'],
 ])(
-  '%s with %o keeps a machine from beginning, also once it has waited for a sleeping phone',
+  '%s with %o prevents a start, so it is carried out even when it was held during a sleep of the phone',
   async (url, payload, id) => {
     const change = vi.fn();
     const methods = { setPowerResume: change, setAutoStart: change };

@@ -20,7 +20,7 @@ function mirror(list: object): void {
   mirrorCurrentDevice(parts as unknown as MirroredParts, { rebindProcessingStateListener() {} } as never);
 }
 
-test('the native side hears of a machine that comes behind a change of the clock', async () => {
+test('the native side gets a new machine in the list, also after the clock was set back', async () => {
   vi.useFakeTimers();
   const list = shallowReactive({ deviceList: [{ name: 'Tarvo' }], allDevices: [] });
   mirror(list);
@@ -36,7 +36,7 @@ test('the native side hears of a machine that comes behind a change of the clock
   vi.useRealTimers();
 });
 
-test('the button that is asked for is that of the machine that has the address now, not of one that is off', () => {
+test('a prompt for the button names the machine that has the address now, not one that is off', () => {
   vi.stubGlobal('KWS', {});
   onTestFinished(() => void vi.unstubAllGlobals());
   const [ip, state] = ['10.0.0.1', 'waiting'] as const;

@@ -5,7 +5,7 @@ import { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-n
 import { setNotificationRoutes } from '../core/notifications';
 import { KwsConfigWifi } from './kws-config-wifi';
 
-test('of two machines that are removed at once the one goes that the cloud has let go', async () => {
+test('when two machines are removed at once, only the one that the cloud has removed disappears', async () => {
   const http = {
     send: async ({ data }: { data: { deviceId: string } }) => ({
       data: data.deviceId === 'A' ? { code: 0 } : { code: 500 },
@@ -28,7 +28,7 @@ test('of two machines that are removed at once the one goes that the cloud has l
   expect(removed).toEqual(['A']);
 });
 
-test('what a machine is at is not guessed while the cloud does not tell', async () => {
+test('whether a machine works is not guessed while the cloud does not tell', async () => {
   const service = new KwsConfigWifi({ readDevices: async () => undefined } as never);
   await expect(service.isAtWork('A')).rejects.toThrow('does not tell');
 });
@@ -58,7 +58,7 @@ test('a machine that is tapped while the phone still asks for a permission is co
   expect(connectBlueToothDevice).toHaveBeenCalledOnce();
 });
 
-test('the native screens hear which machine has joined, also when its own word of that is lost', async () => {
+test('the native screens learn which machine has joined, though the machine’s own message got lost', async () => {
   vi.useFakeTimers();
   const pushed: unknown[] = [];
   setNotificationRoutes({

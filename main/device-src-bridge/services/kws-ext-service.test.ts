@@ -100,7 +100,7 @@ test('every message of an extension reaches the native side, but for those of th
   expect(unknownTypes.map(([, , type]) => type)).toEqual(unknown);
 });
 
-test('a new page takes back what the one before it has told of machines', async () => {
+test('a new page resets what the last page has told the native side about machines', async () => {
   await createService();
   await told('');
   expect(Object.fromEntries(notices.map(({ name, payload }) => [name, payload]))).toMatchObject({
@@ -114,7 +114,7 @@ test('a new page takes back what the one before it has told of machines', async 
   });
 });
 
-test('a state is told once, however often it is written anew', async () => {
+test('a state is sent once, however often it is written again', async () => {
   const { connect } = await createService();
   const ext = await connect(0, { allFeatureSupports: () => ({ camera: true }) });
   await told('');
@@ -126,7 +126,7 @@ test('a state is told once, however often it is written anew', async () => {
   expect(notices.map(({ name }) => name).sort()).toEqual(['currentDeviceInfo', 'deviceData', 'featureGate']);
 });
 
-test('the status word stands in for a process manager, and each state is told once', async () => {
+test('without a process manager the status word gives the state, and each state is sent once', async () => {
   const { service, connect } = await createService();
   const ext = await connect(0);
   service.subscribeProcessingState();
@@ -163,7 +163,7 @@ async function followJob() {
   return follow;
 }
 
-test('whose job a machine has that is found again, and that it is connected, is told as soon as that is known', async () => {
+test('the native side is told as soon as known whose job a machine has, and that it is connected', async () => {
   const follow = await followJob();
   const found = { stage: 'BEFORE_START', isProcessing: true, uploadProgress: 100 } as const;
   follow({ ...found, isLocalTask: false });
@@ -176,7 +176,7 @@ test('whose job a machine has that is found again, and that it is connected, is 
   expect(await told('processingState')).toMatchObject([{ isConnected: false }, { isConnected: true }]);
 });
 
-test('how long a job has run is told again when its machine tells otherwise, and not as it runs on', async () => {
+test('the running time of a job is sent again when the machine corrects it, but not as it runs on', async () => {
   const follow = await followJob();
   for (const elapsedTimeMs of [400_000, 460_000, 260_000]) {
     follow({ stage: 'START_PROCESS', isProcessing: true, uploadProgress: 100, elapsedTimeMs });
@@ -188,7 +188,7 @@ test('how long a job has run is told again when its machine tells otherwise, and
   ]);
 });
 
-test('the job of another machine does not pass for that of the current one', async () => {
+test('the job of another machine is not shown as that of the current one', async () => {
   const { service, connect } = await createService();
   const ext = await connect(0);
   ext.deviceInfo = { currentStatus: 'START_PROCESS' };
@@ -204,7 +204,7 @@ test('the job of another machine does not pass for that of the current one', asy
   expect(await stages(ext.instanceId)).toEqual(['FINISH_PROCESS']);
 });
 
-test('the job of a machine that was left is not shown as running, though its last orders keep it connected', async () => {
+test('the job of a machine that the user has left is not shown as running, though that is still connected', async () => {
   const { service, connect, world } = await createService();
   const ext = await connect(0);
   ext.deviceInfo = { currentStatus: 'START_PROCESS' };
@@ -217,7 +217,7 @@ test('the job of a machine that was left is not shown as running, though its las
   expect(ext.connected).toBe(true);
 });
 
-test('a report of the state alone leaves all else that the native side knows of the machine', async () => {
+test('a report of the state alone keeps everything else that the native side knows of the machine', async () => {
   const { connect } = await createService();
   const ext = await connect(0);
   ext.emit('UPDATE_DEVICE_INFO', { instanceId: ext.instanceId, currentStatus: 'START_PROCESS' });
@@ -225,7 +225,7 @@ test('a report of the state alone leaves all else that the native side knows of 
   expect((await told('deviceData')).at(-1)).toMatchObject(known);
 });
 
-test('the task lists of all connected devices are told together', async () => {
+test('the task lists of all connected devices are sent together', async () => {
   const { world, connect } = await createService();
   await told('processingTaskList');
   const processingTaskBridge = {
@@ -272,7 +272,7 @@ test('keys and head of the current machine are followed, and no other machine’
 test.each([
   { fractions: [0.5, 0.5, 1], progress: ['get 0', 'get 45', 'get 90', 'upload 95', 'success 0'] },
   { fractions: [], progress: ['get 0', 'upload 50', 'success 0'] },
-])('a log that is fetched with $fractions is told as $progress', async ({ fractions, progress }) => {
+])('a log that is fetched with $fractions is reported as $progress', async ({ fractions, progress }) => {
   const upload = vi.fn<Uploader['upload']>(async (_token, _app, _file, _path, options) => {
     options!.callback!.onProgress!(50);
     options!.callback!.onSuccess!('https://cloud/log');
@@ -291,7 +291,7 @@ test.each([
   expect(upload.mock.lastCall![3]).toMatch(/^\d{4}-\d\d-\d\d\/LR330_firmware_log_\d+_device-log\.txt$/);
 });
 
-test('a machine that cannot be reached is told as such, and connects once it is back', async () => {
+test('a machine that can’t be reached is reported as such, and connects once it is back', async () => {
   const { service, world, machine } = await createService();
   const [row] = world.rows;
   const { instanceId } = await service.connectExt(row!);
@@ -304,7 +304,7 @@ test('a machine that cannot be reached is told as such, and connects once it is 
   await vi.waitFor(() => expect(service.connected()).toBe(true));
 });
 
-test('a log that cannot be fetched is told as failed', async () => {
+test('a log that can’t be fetched is reported as failed', async () => {
   const { service } = await createService();
   await service.uploadDeviceLog();
   expect(await told('deviceLogStatus')).toMatchObject([

@@ -50,7 +50,7 @@ beforeEach(() => {
   };
 });
 
-test('programs are the own ones of the device; a job takes its accessories along, framing does not', async () => {
+test('a job gets the program parts of the accessories, a frame does not', async () => {
   ext.getAccessoriesGcode = async () => ({ head: 'M9039 C2', tail: 'M9039 C0' });
   await service.generateGcodeByVyx();
   expect(generateGcodeByVyx).toHaveBeenLastCalledWith('/app/vyxFile.vyx', {
@@ -72,7 +72,7 @@ test('programs are the own ones of the device; a job takes its accessories along
   expect(ext.generatePrograms.mock.calls.map(([isFrameOnly]) => isFrameOnly)).toEqual([false, true]);
 });
 
-test('a program that is cancelled while the phone stores it does not pass for made', async () => {
+test('a program that is cancelled while the phone stores it does not count as made', async () => {
   ext.generatePrograms.mockImplementationOnce(async (_, make) => {
     const made = await make();
     orders.withdraw('job');
@@ -90,7 +90,7 @@ test('an upload is done when the job is on the device', async () => {
   expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(90);
 });
 
-test('a job goes as it was ordered, whatever the native side writes while it is estimated', async () => {
+test('a job is sent as it was ordered, whatever the native side writes while its time is estimated', async () => {
   let program = 'ordered';
   vi.spyOn(processing, 'estimatedTime').mockImplementation(async () => {
     await sleep(1);
@@ -107,7 +107,7 @@ test('a job goes as it was ordered, whatever the native side writes while it is 
   await vi.waitFor(() => expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(90));
 });
 
-test('a job of which the phone can’t tell how long it takes is sent all the same', async () => {
+test('a job is sent though the phone can’t estimate its time', async () => {
   vi.spyOn(processing, 'estimatedTime').mockRejectedValue(new Error('timeout'));
   processing.uploadGCode.mockImplementation(async (_, onDone) => onDone());
   await service.uploadGcode();
@@ -153,15 +153,12 @@ test.each([
 test.each([
   ['walkBorder', 'frame', 'startWalkBorder'],
   ['uploadGcode', 'job', 'uploadGCode'],
-] as const)(
-  '%s does not start either when a page of the extension cancels the %s',
-  async (order, kind, start) => {
-    const ordered = service[order]('/app/a.vyx');
-    ext.orders.withdraw(kind);
-    await expect(ordered).rejects.toThrow('was cancelled');
-    expect(processing[start]).not.toHaveBeenCalled();
-  },
-);
+] as const)('%s does not start when a page of the extension cancels the %s', async (order, kind, start) => {
+  const ordered = service[order]('/app/a.vyx');
+  ext.orders.withdraw(kind);
+  await expect(ordered).rejects.toThrow('was cancelled');
+  expect(processing[start]).not.toHaveBeenCalled();
+});
 
 test('a cancel that the upload has overtaken reaches the machine again', async () => {
   processing.uploadGCode.mockImplementation(async (_, onDone) => {
@@ -172,7 +169,7 @@ test('a cancel that the upload has overtaken reaches the machine again', async (
   expect(processing.cancelProcess).toHaveBeenCalledTimes(2);
 });
 
-test('without a device no command passes for done', async () => {
+test('without a device no command counts as done', async () => {
   device.ext.value = undefined;
   const commands = [
     'walkBorder',

@@ -178,25 +178,25 @@ test.each<
   expect(result.session).toBe(session);
 });
 
-test('the token is that of the machine that is meant, not of one that had its address before', async () => {
+test('the token is asked for the machine that is meant, not for one that had its address before', async () => {
   const { query } = await authenticate({ parity: admitted, deviceId: 'switched off', meant: 'burning' });
   expect(query).toHaveBeenCalledWith({ deviceId: 'burning', sn: 'SN of burning' });
 });
 
-test('the key of another machine at the address, whose button was pressed, takes nobody’s place', async () => {
+test('a key that another machine at the address has given is not saved for the machine that is meant', async () => {
   const setup = { parity: refusal(406), button: admitted, meant: 'switched off' };
   expect((await authenticate({ ...setup, found: 'SN of burning' })).saved).toEqual([]);
   expect((await authenticate({ ...setup, found: 'sn of switched off' })).saved).toEqual(['new']);
 });
 
-test('a machine at the address of one that is elsewhere is known for as long as it is heard there', async () => {
+test('another machine at an address is known as a stranger only as long as it answers there', async () => {
   const heard = ['SN of another', 'SN of another', 'SN of at home'];
   const { auth } = await authenticate({ parity: refusal(406), meant: 'at home', heard });
   const look = () => auth.isKnownStranger('10.0.0.1', 'SN of at home');
   expect([await look(), await look()]).toEqual([true, false]);
 });
 
-test('a refused token is replaced without a prompt while a newer one is at hand', async () => {
+test('a refused token is replaced without a prompt if there is a newer one', async () => {
   const parity = refusal(406);
   const button = admitted;
   const stale = /本地永久 Token 已失效/;

@@ -51,7 +51,7 @@ test('tokens outlive the app, belong to one user, and go after 180 days without 
   expect([...storage.items.values()]).toEqual(['{}']);
 });
 
-test('a failing storage means no token now, not for ever', async () => {
+test('a failing storage gives no token now, but again later', async () => {
   const storage = createStorage();
   const store = new DeviceTokenStore(() => storage);
   storage.items.set('deviceToken:ann:1', '{"t":"token-1"}');
@@ -70,7 +70,7 @@ test('a failing storage means no token now, not for ever', async () => {
   expect(await inMemory.getLocal('ann', '1')).toBe('token-2');
 });
 
-test('nobody waits long for a storage that keeps silent', async () => {
+test('a silent storage does not delay the connection for long', async () => {
   vi.useFakeTimers();
   const silent = () => new Promise<never>(() => {});
   const storage = withPatience({ getItem: silent, setItem: silent, removeItem: silent });
@@ -98,7 +98,7 @@ test('the kept sign key serves only its owner', async () => {
   expect(await openClient().wsSignIn('bob')).toBeUndefined();
 });
 
-test('an empty answer does not take the place of the kept sign key', async () => {
+test('an empty answer does not replace the stored sign key', async () => {
   const storage = createStorage();
   let data: string | null = 'key-of-ann';
   const openClient = () =>

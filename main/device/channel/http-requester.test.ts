@@ -33,7 +33,7 @@ test.each<[string, (keyof typeof kinds)[], ended: number]>([
   ['no update for a question', ['update', 'question', 'command', 'command', 'command', 'stop'], 1],
   ['then what has waited longest', ['stop', 'command', 'command', 'command', 'command', 'stop'], 1],
   ['an older stop last', ['stop', 'stop', 'stop', 'stop', 'stop', 'stop'], 0],
-])('a stop ends what takes its connection: %s', (_, taken, ended) => {
+])('a stop that finds no free connection cancels another request: %s', (_, taken, ended) => {
   const { ask, open } = createSilentMachine();
   for (const [at, kind] of taken.entries()) ask(`/${at}`, kinds[kind]);
   ask('/last', kinds.stop);
@@ -41,14 +41,14 @@ test.each<[string, (keyof typeof kinds)[], ended: number]>([
   expect(open()).toEqual([...left, '/last']);
 });
 
-test('a stop also ends what waits for a connection ahead of it', () => {
+test('a stop also cancels the requests that wait for a connection before it', () => {
   const { ask, open } = createSilentMachine();
   for (let at = 0; at < 9; at++) ask(`/${at}`);
   ask('/stop', kinds.stop);
   expect(open()).toEqual(['/4', '/5', '/6', '/7', '/8', '/stop']);
 });
 
-test('a question that has made room for a stop is asked again, unless nobody waits for it any more', async () => {
+test('a question that was cancelled for a stop is asked again, unless its caller has given up', async () => {
   const { ask, open, requester } = createSilentMachine();
   const { signal, cancel } = createAbortHandle();
   ask('/state');
@@ -62,7 +62,7 @@ test('a question that has made room for a stop is asked again, unless nobody wai
   expect(open()).not.toContain('/state');
 });
 
-test('with the connection ends what the machine has not begun or answered, but no stop and no update', () => {
+test('when a connection ends, its open questions and moves are cancelled, but no stop and no update', () => {
   const { ask, open, requester } = createSilentMachine();
   ask('/state');
   ask('/log', { timeout: 0 });
@@ -77,7 +77,7 @@ test('with the connection ends what the machine has not begun or answered, but n
   expect(open()).toEqual(['/log', '/photo', '/accessory', '/head/stop', '/stop', '/firmware']);
 });
 
-test('only a stated 0 lets a request wait for ever', () => {
+test('a request waits forever only if its timeout is 0', () => {
   const { ask, sent } = createSilentMachine();
   ask('/state');
   ask('/upload', { timeout: 0 });

@@ -73,7 +73,7 @@ test('reports come over the socket, requests go over HTTP', async () => {
   connector.disconnect(DisconnectReason.UserInitiated);
 });
 
-test('only what arrives counts as life', () => {
+test('only received messages keep the connection alive', () => {
   vi.useFakeTimers();
   const disconnect = vi.fn();
   const rawSend = vi.fn();
@@ -96,7 +96,7 @@ test.each([
   { order: 'job', entry: { does: 'make' }, request: {} },
   { order: 'job that the phone posts', entry: { does: 'make' }, request: { method: 'info' } },
   { order: 'stop', entry: { isUrgent: true }, request: {} },
-] as const)('a $order for a machine whose address another one has got is no success', async (row) => {
+] as const)('a $order fails when another machine has got the address', async (row) => {
   const { entry, request } = row;
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   await connector.connect();
@@ -107,7 +107,7 @@ test.each([
   expect(connector.isConnected).toBe(false);
 });
 
-test('whoever asks a machine who it is hears nothing of another one at its address', async () => {
+test('a question to a machine fails when another machine has got its address', async () => {
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   await connector.connect();
   const { ask } = connector.apiParserNext([{ name: 'ask', url: '/device/machineInfo' }], HOST);
@@ -117,7 +117,7 @@ test('whoever asks a machine who it is hears nothing of another one at its addre
   expect(connector.isConnected).toBe(false);
 });
 
-test('the stop of a move waits for no question', async () => {
+test('the stop of a move does not wait for a question', async () => {
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   await connector.connect();
   const does = byAction({ goTo: 'move' });
@@ -134,7 +134,7 @@ test('the stop of a move waits for no question', async () => {
   connector.disconnect(DisconnectReason.UserInitiated);
 });
 
-test('a move that a machine without power has not heard is not begun when it is back', async () => {
+test('a move that a machine without power has not received does not begin when it is back', async () => {
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   await connector.connect();
   connector.heardAt = Date.now();
@@ -148,7 +148,7 @@ test('a move that a machine without power has not heard is not begun when it is 
 });
 
 test.each(Object.keys(SIGN_IN_PAGES))(
-  'the sign-in page of a network is no answer to a stop (%s)',
+  'the sign-in page of a network does not count as the answer to a stop (%s)',
   async (url) => {
     const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
     const entry = { name: 'stop', url, isUrgent: true } as const;

@@ -44,7 +44,7 @@ function createLostMachine() {
   return { network, sent, give, context };
 }
 
-test('a stop that got no answer counts as due for as long behind the gap as that has lasted', async () => {
+test('a stop without an answer may still arrive after a gap for as long as the gap has lasted', async () => {
   const { network, give } = createLostMachine();
   const stopped = give(STOP, '/stop');
   await vi.advanceTimersByTimeAsync(15_000);
@@ -59,7 +59,7 @@ test('a stop that got no answer counts as due for as long behind the gap as that
   expect(isStopDue(IP)).toBe(false);
 });
 
-test('a stop that a busy machine has not answered is due no longer than it is waited for', async () => {
+test('a stop that a busy machine has not answered counts as under way only as long as its caller waits', async () => {
   const { give, context } = createLostMachine();
   Object.defineProperty(context, 'heardAt', { get: Date.now });
   void give(RELEASE, '/stop');
@@ -72,22 +72,25 @@ test('a stop that a busy machine has not answered is due no longer than it is wa
 test.each([
   ['within the gap', 5000],
   ['shortly before the stop', 0],
-])('a clock that is set back %s brings the end of a due stop no nearer', async (_, ms) => {
-  const { network, give } = createLostMachine();
-  const setBack = () => vi.setSystemTime(Date.now() - 3_600_000);
-  if (ms === 0) setBack();
-  void give(STOP, '/stop');
-  await vi.advanceTimersByTimeAsync(ms);
-  if (ms > 0) setBack();
-  await vi.advanceTimersByTimeAsync(15_000 - ms);
-  network.isThere = true;
-  await vi.advanceTimersByTimeAsync(14_000);
-  expect(isStopDue(IP)).toBe(true);
-  await vi.advanceTimersByTimeAsync(6000);
-  expect(isStopDue(IP)).toBe(false);
-});
+])(
+  'a clock that is set back %s does not shorten the time in which a stop may still arrive',
+  async (_, ms) => {
+    const { network, give } = createLostMachine();
+    const setBack = () => vi.setSystemTime(Date.now() - 3_600_000);
+    if (ms === 0) setBack();
+    void give(STOP, '/stop');
+    await vi.advanceTimersByTimeAsync(ms);
+    if (ms > 0) setBack();
+    await vi.advanceTimersByTimeAsync(15_000 - ms);
+    network.isThere = true;
+    await vi.advanceTimersByTimeAsync(14_000);
+    expect(isStopDue(IP)).toBe(true);
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(isStopDue(IP)).toBe(false);
+  },
+);
 
-test('a clock that is set back makes no stop due for hours', async () => {
+test('a clock that is set back does not make a stop count as under way for hours', async () => {
   const { give, context } = createLostMachine();
   Object.defineProperty(context, 'heardAt', { get: Date.now });
   void give(STOP, '/stop');
@@ -100,7 +103,7 @@ test('a clock that is set back makes no stop due for hours', async () => {
 test.each([
   ['stopped', STOP],
   ['let go', RELEASE],
-])('a machine that does not answer is told to begin nothing, nor what was %s meanwhile', async (_, stop) => {
+])('a silent machine gets no order to begin something, nor one that was %s meanwhile', async (_, stop) => {
   const { network, sent, give } = createLostMachine();
   const lost = give(START, '/start');
   await vi.advanceTimersByTimeAsync(3000);
@@ -116,9 +119,9 @@ test.each([
 
 test.each([
   ['the machine itself', 'SN1', false, 'done'],
-  ['another one that has its address by then', 'SN2', false, `another machine answers at ${IP}`],
-  ['another one, behind the end of the link', 'SN2', true, `another machine answers at ${IP}`],
-])('a stop that a gap has held back is told by the answer of %s', async (_, snCode, hasEnded, told) => {
+  ['another machine that has got its address', 'SN2', false, `another machine answers at ${IP}`],
+  ['another machine, after the end of the link', 'SN2', true, `another machine answers at ${IP}`],
+])('a stop that was held back by a gap is answered by %s', async (_, snCode, hasEnded, told) => {
   const { network, give, context } = createLostMachine();
   // The machine was heard just before.
   Object.assign(context, { heardAt: Date.now() });

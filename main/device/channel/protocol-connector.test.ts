@@ -100,7 +100,7 @@ test('a lost connection fails the waiting requests at once', async () => {
   expect(events).toEqual(['connected', 'disconnected', 'closed 1006']);
 });
 
-test('a reply goes to its request, and one that comes late to nobody', async () => {
+test('a reply goes to its request, and a late reply is ignored', async () => {
   const { connector } = createConnector();
   await connector.connect();
   let answerFirst = () => {};
@@ -128,7 +128,7 @@ test('a refused session token ends the connection; the caller still gets the ref
   expect(events.at(-1)).toBe(`closed ${DROP_CLOSE_CODE}`);
 });
 
-test('a refusal that is only tried out comes once, and can be chosen again', async () => {
+test('a refusal that a developer tries out comes once, and can be chosen again', async () => {
   const stored = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -172,7 +172,7 @@ describe('reports', () => {
   });
 });
 
-test('a report that cannot be taken costs none of those that arrive with it', async () => {
+test('a damaged report does not lose the others that arrive with it', async () => {
   const { connector } = createConnector();
   await connector.connect();
   const handler = vi.fn().mockImplementationOnce(() => {
@@ -284,7 +284,7 @@ test.each([
   [DisconnectReason.HeartbeatTimeout, true],
   [DisconnectReason.RemoteClose, true],
   [DisconnectReason.UserInitiated, false],
-])('behind an end by "%s" a live picture goes on: %s', async (reason, goesOn) => {
+])('after an end by "%s" a live picture goes on: %s', async (reason, goesOn) => {
   const [old, next] = [createConnector().connector, createConnector().connector];
   await old.connect();
   await old.openMediaStream('near');
@@ -364,30 +364,33 @@ describe('in a gap of the network', () => {
 
   test.each([
     [
-      'behind it',
+      'after it',
       lost,
       (connector: ProtocolConnector) => connector.disconnect(DisconnectReason.HeartbeatTimeout),
     ],
     ['when the phone wakes', lost, () => vi.setSystemTime(Date.now() + 20_000)],
-    ['behind its stop', 'COMMON_OPERATION_FAIL', () => {}],
-  ])('what is ordered never begins %s; a stop is sent all the same', async (_, code, pass) => {
-    const connector = await fallSilent();
-    const answerPing = holdPing();
-    const late = order(connector).catch((error) => error.code);
-    await connector.request({ url: '/stop', method: 'post' });
-    pass(connector);
-    answerPing();
-    expect(await late).toBe(code);
-    // When this is answered, everything that was sent before has arrived.
-    await connector.request({ url: '/after' }).catch(() => {});
-    const arrived = sentUrls().filter((url) => url !== '/after');
-    expect(arrived.slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
-  });
+    ['after its stop', 'COMMON_OPERATION_FAIL', () => {}],
+  ])(
+    'an order that was given during the gap never begins %s, but a stop is sent all the same',
+    async (_, code, pass) => {
+      const connector = await fallSilent();
+      const answerPing = holdPing();
+      const late = order(connector).catch((error) => error.code);
+      await connector.request({ url: '/stop', method: 'post' });
+      pass(connector);
+      answerPing();
+      expect(await late).toBe(code);
+      // When this is answered, everything that was sent before has arrived.
+      await connector.request({ url: '/after' }).catch(() => {});
+      const arrived = sentUrls().filter((url) => url !== '/after');
+      expect(arrived.slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
+    },
+  );
 
   test.each([
     ['has arrived', () => machine.tell({ transactionId: machine.requests.at(-1)!.reqId, code: 0 })],
     ['is lost with its socket', () => machine.dropAll()],
-  ])('a stop of a lost connection is due until it %s', async (_, pass) => {
+  ])('a stop of a lost connection counts as under way until it %s', async (_, pass) => {
     const { connector, events } = createConnector();
     await connector.connect();
     machine.answers['/stop'] = machine.answers['/user/ping'] = () => null;
@@ -400,7 +403,7 @@ describe('in a gap of the network', () => {
     expect(events).toEqual(['connected', 'disconnected', `closed ${DROP_CLOSE_CODE}`]);
   });
 
-  test('a file waits for what a lost connection may still bring, but not beyond its own', async () => {
+  test('a file waits for orders that a lost connection may still bring, but ends with its own connection', async () => {
     const last = new SocketRequester();
     const context = { ip: HOST, isOpen: true, sendFrame() {} } as never;
     last.sendRequest(context, {}, { url: '/v1/filetransfer/upload', method: 'PUT' }).catch(() => {});
@@ -424,7 +427,7 @@ describe('in a gap of the network', () => {
     expect(machine.uploaded).toHaveLength(9);
   });
 
-  test('orders go out as they were given once the machine has answered, and ahead of their stops', async () => {
+  test('orders are sent in their order once the machine has answered, and before their stops', async () => {
     const connector = await fallSilent();
     const answerPing = holdPing();
     const first = order(connector, '/first');

@@ -113,7 +113,7 @@ describe('the connection', () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test('follows the account: the last user’s machines are heard no more', async () => {
+  test('follows the account, and gets no more reports of the last user’s machines', async () => {
     const { account, cloud, link } = await startConnected();
     cloud.userId = 'ben';
     void account.changeUser();
@@ -127,7 +127,7 @@ describe('the connection', () => {
     expect(cloud.links[1]).toMatchObject({ config: { user: 'cleo' }, filters: ['t/user/down/cleo/+'] });
   });
 
-  test('carries the last orders of who has gone, and no word of his other machines', async () => {
+  test('after a sign-out still carries the last orders to one machine, and shows the others as offline', async () => {
     const connectors = ['7', '8'].map((onlineDeviceId) => ({
       onlineDeviceId,
       notifyConnectionChanged: vi.fn(),
@@ -177,7 +177,7 @@ describe('who is online', () => {
     expect(account.isDeviceBound('1')).toBe(true);
   });
 
-  test('notices tell of one machine; one without a value changes nothing', async () => {
+  test('a notice concerns one machine, and changes nothing without a value', async () => {
     const { account, link } = await startConnected();
     const changes = vi.fn();
     account.on('deviceOnlineChanged', changes);
@@ -193,16 +193,19 @@ describe('who is online', () => {
     ]);
   });
 
-  test.each([true, false])('a notice that passes an older list counts: online %s', async (isOnline) => {
-    const { account, cloud, link } = await startConnected();
-    cloud.bound = [{ id: '7', deviceCode: 'LR330', isOnline: !isOnline }];
-    const asked = account.queryDeviceOnline();
-    link.say('7', online(isOnline));
-    await asked;
-    expect(account.getDeviceOnline('7')).toBe(isOnline);
-  });
+  test.each([true, false])(
+    'a notice counts more than a list that was asked for before it: online %s',
+    async (isOnline) => {
+      const { account, cloud, link } = await startConnected();
+      cloud.bound = [{ id: '7', deviceCode: 'LR330', isOnline: !isOnline }];
+      const asked = account.queryDeviceOnline();
+      link.say('7', online(isOnline));
+      await asked;
+      expect(account.getDeviceOnline('7')).toBe(isOnline);
+    },
+  );
 
-  test('machines that are told lost are looked for once more, together', async () => {
+  test('machines that were reported as lost are looked for again, all in one list', async () => {
     const bound = [
       { id: '7', isOnline: true },
       { id: '8', isOnline: false },
@@ -220,7 +223,7 @@ describe('who is online', () => {
     expect(getUserBindDevices).toHaveBeenCalledOnce();
   });
 
-  test('a machine that the cloud wrongly calls lost is online for as long as it answers', async () => {
+  test('a machine that the cloud wrongly reports as lost is online for as long as it answers', async () => {
     const { account, cloud, link } = await startConnected();
     const isOnlineAfter = async (ms: number) => {
       await vi.advanceTimersByTimeAsync(ms);
@@ -261,29 +264,33 @@ describe('who is online', () => {
   test.each([
     ['EW550', 'POST /v1/device/machineInfo'],
     ['CM420', 'GET /v1/platform/device/machine-info'],
-  ])('so is a %s that answers by a message alone', async (deviceCode, question) => {
-    const { account, cloud, link } = await startConnected();
-    let isThere = true;
-    cloud.bound = [{ id: '7', deviceCode, isOnline: false }];
-    cloud.requestDevice.mockImplementation(async ({ method, path, transactionId }) => {
-      const code = `${method} ${path}` === question ? 0 : 404;
-      if (isThere && !code) setTimeout(() => link.say('7', { type: 'response', transactionId, code }), 1000);
-      return { code: 0 };
-    });
-    await account.queryDeviceOnline();
-    link.say('7', online(0));
-    await vi.advanceTimersByTimeAsync(12_000);
-    expect(account.getDeviceOnline('7')).toBe(true);
-    await vi.advanceTimersByTimeAsync(60_000);
-    expect(account.getDeviceOnline('7')).toBe(true);
-    isThere = false;
-    // Somebody sets the phone's clock.
-    vi.setSystemTime(Date.now() - 3_600_000);
-    await vi.advanceTimersByTimeAsync(30_000);
-    expect([account.getDeviceOnline('7'), vi.getTimerCount()]).toEqual([false, 0]);
-  });
+  ])(
+    'a %s that answers only by a message is online for as long as it answers',
+    async (deviceCode, question) => {
+      const { account, cloud, link } = await startConnected();
+      let isThere = true;
+      cloud.bound = [{ id: '7', deviceCode, isOnline: false }];
+      cloud.requestDevice.mockImplementation(async ({ method, path, transactionId }) => {
+        const code = `${method} ${path}` === question ? 0 : 404;
+        if (isThere && !code)
+          setTimeout(() => link.say('7', { type: 'response', transactionId, code }), 1000);
+        return { code: 0 };
+      });
+      await account.queryDeviceOnline();
+      link.say('7', online(0));
+      await vi.advanceTimersByTimeAsync(12_000);
+      expect(account.getDeviceOnline('7')).toBe(true);
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(account.getDeviceOnline('7')).toBe(true);
+      isThere = false;
+      // Somebody sets the phone's clock.
+      vi.setSystemTime(Date.now() - 3_600_000);
+      await vi.advanceTimersByTimeAsync(30_000);
+      expect([account.getDeviceOnline('7'), vi.getTimerCount()]).toEqual([false, 0]);
+    },
+  );
 
-  test('a machine that speaks is looked for when a list has lacked it', async () => {
+  test('a machine that sends reports is looked for again when a list has lacked it', async () => {
     const { account, cloud, link } = await startConnected();
     account.updateBindDeviceList([]);
     link.say('7', report);
@@ -301,7 +308,7 @@ describe('who is online', () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test('late replies of a lost machine don’t have it asked for ever', async () => {
+  test('late replies of a lost machine do not lead to endless questions', async () => {
     const { cloud, link } = await startConnected();
     cloud.bound = [{ id: '7', isOnline: false }];
     cloud.requestDevice.mockImplementation(async ({ transactionId }) => {
@@ -313,7 +320,7 @@ describe('who is online', () => {
     expect(cloud.requestDevice).toHaveBeenCalledTimes(2);
   });
 
-  test('one that has left the account isn’t found again, though a late list still has it', async () => {
+  test('a machine that has left the account is not found again, though a late list still contains it', async () => {
     const { account, cloud, link } = await startConnected();
     cloud.bound = [{ id: '7', isOnline: false }];
     link.say('7', online(0));
@@ -324,7 +331,7 @@ describe('who is online', () => {
     expect(account.isDeviceBound('7')).toBe(false);
   });
 
-  test('old firmware that speaks ahead of the list stays offline', async () => {
+  test('a machine with old firmware stays offline, though it sends reports before the list arrives', async () => {
     const old = { id: '7', deviceCode: 'LR320', firmwareVersion: '40.52.017.00.ht0', isOnline: true };
     const { account, link } = await startConnected({
       getUserBindDevices: () => sleep(100).then(() => [old]),
@@ -334,7 +341,7 @@ describe('who is online', () => {
     expect(account.getDeviceOnline('7')).toBe(false);
   });
 
-  test('a machine that refused the app stays offline until the LAN has let it in', async () => {
+  test('a machine that has refused the app stays offline until the app gets in over the LAN', async () => {
     const { account, link } = await startConnected();
     account.markCloudBlockedByParity('7');
     link.say('7', online(true));
@@ -360,7 +367,7 @@ describe('who is online', () => {
   });
 });
 
-test('an unbound machine is closed for good and forgotten; the native side hears of both changes', async () => {
+test('an unbound machine is disconnected and forgotten, and the native side is told of both changes', async () => {
   const steps: unknown[] = [];
   const connector = {
     onlineDeviceId: '7',
@@ -390,7 +397,7 @@ test('an unbound machine is closed for good and forgotten; the native side hears
   ]);
 });
 
-test('what the broker has kept from before says nothing of a machine that is in the account now', async () => {
+test('old messages that the broker has kept change nothing for a machine that is in the account now', async () => {
   const forgetDevice = vi.fn();
   const handleMessage = vi.fn();
   const connector = { onlineDeviceId: '7', notifyConnectionChanged() {}, handleMessage };

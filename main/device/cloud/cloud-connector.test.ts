@@ -46,7 +46,7 @@ test('a request that asks for the machine’s own message takes only the one wit
   await expect(first).rejects.toMatchObject({ code: 5 });
 });
 
-test('an acknowledgement is the reply only when no other follows', async () => {
+test('an acknowledgement counts as the reply only when no other reply follows', async () => {
   const { connector, sentId, say } = await createConnector();
   const replies: unknown[] = [];
   const send = async (reply?: object, sleepSeconds = 0) => {
@@ -65,7 +65,7 @@ test('an acknowledgement is the reply only when no other follows', async () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a refusal counts that comes a moment behind the acknowledgement', async () => {
+test('a refusal counts although it comes a moment after the acknowledgement', async () => {
   const { connector, sentId, say } = await createConnector();
   const outcome = expect(connector.request({ url: '/x', mqtt: true })).rejects.toMatchObject({ code: 503 });
   await vi.advanceTimersByTimeAsync(0);

@@ -21,7 +21,7 @@ test('connects over the cloud first, then over the LAN, which carries the reques
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a machine that does not tell its model has that of its row, by which its reports are read', async () => {
+test('a machine that does not report its model gets that of its row, by which its reports are read', async () => {
   const { device, connector } = await createFakeDevice({ deviceCode: 'CM420' });
   device.extId = '';
   const heard = vi.fn();
@@ -55,7 +55,7 @@ test('stays on the cloud while the LAN is away, and goes back as soon as the mac
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a LAN that comes back in the middle of a disconnect and the next tap is told of', async () => {
+test('a LAN that comes back between a disconnect and the next tap is reported', async () => {
   const { device, connector, takeLog } = await createFakeDevice();
   device.unplug();
   await connector.connect();
@@ -88,7 +88,7 @@ test.each([
   expect([connector.isLocalConnected, takeLog().at(-1)]).toEqual([true, 'status true true']);
 });
 
-test('tells its owner of every loss of the machine once, when the last channel goes', async () => {
+test('reports the loss of the machine once, when the last channel is gone', async () => {
   const { device, connector, takeLog } = await createFakeDevice();
   await connector.connect();
   takeLog();
@@ -105,7 +105,7 @@ test('tells its owner of every loss of the machine once, when the last channel g
   expect(takeLog().filter((line) => line.startsWith('gone'))).toHaveLength(1);
 });
 
-test('an operation takes the road that there is when it is called', async () => {
+test('an operation uses the channel that is up when it is called', async () => {
   const { device, connector } = await createFakeDevice();
   await connector.connect();
   const { takePhoto } = connector.apiParserNext(
@@ -135,7 +135,7 @@ test('a reply reaches its caller, though the machine was lost and is back since 
   await expect(answer).resolves.toBe('stopped');
 });
 
-test('while only its broker is lost, the cloud still brings a stop to a machine that is online', async () => {
+test('when only the broker is lost, the cloud still brings a stop to a machine that is online', async () => {
   const { device, connector } = await createFakeDevice();
   device.unplug();
   await connector.connect();
@@ -226,7 +226,7 @@ test.each([{ hasLeftIt: false }, { hasLeftIt: true }])(
   },
 );
 
-test('who was refused at the machine gets it through the cloud when he is elsewhere', async () => {
+test('a machine that has refused the user on the LAN can be reached through the cloud from elsewhere', async () => {
   const { device, connector } = await createFakeDevice();
   device.isRefusing = true;
   await connector.connect();
@@ -235,7 +235,7 @@ test('who was refused at the machine gets it through the cloud when he is elsewh
   expect([connector.isConnected, connector.isMqttConnected]).toEqual([true, true]);
 });
 
-test('a slow tap that gets in counts for more than a refusal in the background meanwhile', async () => {
+test('a slow tap that succeeds counts more than a refusal in the background meanwhile', async () => {
   const { device, connector } = await createFakeDevice();
   device.admit = () => sleep(8000);
   void connector.connect();
@@ -310,7 +310,7 @@ test('a machine on Ethernet that tells its Wi-Fi address as well stays connected
   expect([connector.isLocalConnected, connector.ip]).toEqual([true, '10.0.0.7']);
 });
 
-test('an Ethernet that the phone does not reach takes no machine away from its Wi-Fi', async () => {
+test('an Ethernet address that the phone can’t reach does not disconnect a machine from its Wi-Fi', async () => {
   const { device, connector } = await createFakeDevice();
   await connector.connect();
   // Behind a restart the cable is there first.
@@ -355,7 +355,7 @@ test('finds a machine at its new address though the cloud loses the first answer
   expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.9', true]);
 });
 
-test('a record that a Gavro sends by both channels is told once, also when the cloud is late', async () => {
+test('a record that a Gavro sends by both channels is handled once, also when the cloud is late', async () => {
   const { device, connector, takeLog } = await createFakeDevice({ deviceInfo: { extId: 'CM420' } });
   device.extId = 'CM420';
   await connector.connect();
@@ -375,7 +375,7 @@ test.each([
   [265_000, 'goes on'],
   [12_000, 'is set back'],
 ] as const)(
-  'what a LAN dead for %i ms has kept is told once, and first, if the clock %s',
+  'reports that a LAN dead for %i ms has held back are handled once, and before its end, if the clock %s',
   async (ms, clock) => {
     const { device, connector, takeLog } = await createFakeDevice();
     await connector.connect();

@@ -15,7 +15,7 @@ test('a picture is shown as address, as image, or in a record of one', () => {
   expect(updateCanvasBackdrop.mock.calls.map(([, shown]) => shown)).toEqual(['data:,a', image, image]);
 });
 
-test('no design is placed by a photo of what lies in another machine', async () => {
+test('the photo of one machine’s bed is removed when the user turns to another machine', async () => {
   const cleanCanvasBackdrop = vi.fn();
   const editor = { updateCanvasBackdrop() {}, cleanCanvasBackdrop };
   vi.spyOn(ModuleService, 'editorService').mockReturnValue(editor as never);

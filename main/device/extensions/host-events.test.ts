@@ -5,7 +5,7 @@ import type { Ext } from '@/ext-framework/contract/ext';
 import { ModuleService } from '@/main/shell/modules/module-service';
 import { subscribeHost } from './host-events';
 
-test('what names no machine does not pass for that of the current one', async () => {
+test('a message without the name of a machine is passed on only if it comes from the current one', async () => {
   const current = shallowRef('LR310:A');
   const distributeExtensionMessage = vi.fn();
   const [a, b] = ['A', 'B'].map((sn) => {

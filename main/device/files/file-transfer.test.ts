@@ -88,7 +88,7 @@ test.each([0, 1, 999, 4000, 10_500, 3_000_000])('%i bytes go to the machine and 
 test.each([
   ['{"a":1}', { a: 1 }],
   ['plain', 'plain'],
-])('a download that is no blob gives the content of %s', async (text, expected) => {
+])('a download that is asked for as JSON gives the content of %s', async (text, expected) => {
   machine.file = new TextEncoder().encode(text);
   await expect(download({ responseType: 'json' })).resolves.toEqual(expected);
 });
@@ -110,7 +110,7 @@ test('a damaged download fails, although the machine heard of a success', async 
   await machineHears({ code: FileTransferCode.Success });
 });
 
-test('an occupied channel is changed for another, but not for ever', async () => {
+test('an occupied channel is changed for another one, but not endlessly', async () => {
   machine.file = someBytes(10);
   const refuse = () => ({ code: FileTransferCode.ChannelOccupied });
   const channels = () =>
@@ -155,7 +155,7 @@ test('a lost packet is asked for again; without an answer the download ends and 
   await machineHears({ code: FileTransferCode.Success }, { code: FileTransferCode.ReceiveDataTimeout });
 });
 
-test('a job on its way does not end with a download that had to wait behind it', async () => {
+test('a running upload does not fail when a download that waited behind it times out', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   machine.file = someBytes(3000);
   const held: Bytes[] = [];
@@ -175,7 +175,7 @@ test('a job on its way does not end with a download that had to wait behind it',
   expect(Buffer.from(machine.uploaded!).equals(job)).toBe(true);
 });
 
-test('data that comes twice is a sign of life', async () => {
+test('repeated data keeps a slow download alive', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   machine.file = someBytes(2000);
   const requests: Bytes[] = [];
@@ -203,7 +203,7 @@ test('the user cancels an upload: nothing more is sent and the machine is told',
   expect(onUploadProgress).toHaveBeenCalledTimes(1);
 });
 
-test('what a cancelled upload has left in a slow network does not cost the connection', async () => {
+test('the rest of a cancelled upload in a slow network does not end the connection', async () => {
   connector.disconnect(DisconnectReason.UserInitiated);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   await connect();
@@ -222,7 +222,7 @@ test('what a cancelled upload has left in a slow network does not cost the conne
   expect(connector.isConnected).toBe(true);
 });
 
-test('a machine that has taken an upload without an answer is told that it has ended', async () => {
+test('a machine that does not answer an upload is told that it has ended', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   machine.answers['/v1/filetransfer/upload'] = () => null;
   const failed = expect(upload(new Blob([someBytes(10)]))).rejects.toMatchObject({
@@ -281,7 +281,7 @@ test('a photo also comes over a slow network', async () => {
   expect((await download({ timeout: 3000, onDownloadProgress })).size).toBe(10_000);
 });
 
-test('an upload gives the machine up only when all data has left', async () => {
+test('an upload waits for the machine’s answer from the moment when all data has left', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   machine.answers['/v1/filetransfer/upload'] = ({ data }) => ({ code: 0, data });
   const stream = connector.fileManager!.fileWsManager;

@@ -78,7 +78,7 @@ it.each<[what: string, record: Partial<BindDeviceRecord>, isAtWork: boolean]>([
     { attribute: { '/device/status': { type: 'WORK_STARTED' } } },
     true,
   ],
-  ['a laser whose firmware writes a blank ahead', { attribute: lastReport(' P_WORKING') }, true],
+  ['a laser whose firmware writes a leading blank', { attribute: lastReport(' P_WORKING') }, true],
   ['a laser at rest', { attribute: lastReport('P_IDLE') }, false],
   ['a laser in its test mode', { attribute: lastReport('P_TESTING') }, false],
   ['a Gavro that is held', { attribute: lastState('WorkPause') }, true],

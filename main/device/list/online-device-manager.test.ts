@@ -74,7 +74,7 @@ async function scan(filter?: Parameters<OnlineDeviceManager['scanDevice']>[0]) {
   await vi.advanceTimersByTimeAsync(0);
 }
 
-it('tells whether a machine still has its address, also ahead of any scan', async () => {
+it('tells whether a machine still has its address, also before the first scan', async () => {
   const { manager, cloud, services } = world;
   const isStillAt = () => Promise.all(['1', '9'].map((id) => manager.isStillAt(id, `${NETWORK}1`)));
   expect(await isStillAt()).toEqual([true, undefined]);
@@ -85,7 +85,7 @@ it('tells whether a machine still has its address, also ahead of any scan', asyn
   expect(await isStillAt()).toEqual([undefined, undefined]);
 });
 
-it('a machine that is off does not pass for the one that has got its address', async () => {
+it('a machine that is off is not shown as online when another one has got its address', async () => {
   world.cloud[1]!.domain = `${NETWORK}1`;
   await scan();
   expect(shown('isLocalOnline')).toEqual([true, false]);
@@ -93,7 +93,7 @@ it('a machine that is off does not pass for the one that has got its address', a
   expect([await isStillAt('1'), await isStillAt('2')]).toEqual([true, false]);
 });
 
-it('a machine that is back since it was listed has not lost its address to itself', async () => {
+it('a machine that has come back since it was listed still has its address', async () => {
   await scan();
   world.manager.stopScanDevice();
   world.cloud[1]!.isOnline = true;
@@ -121,7 +121,7 @@ describe('while scanning', () => {
     expect([...history, shown('isLocalOnline')[0]]).toEqual([true, true, false, true]);
   });
 
-  it('asks those first that the cloud says are there', async () => {
+  it('asks the machines first that are online in the cloud', async () => {
     for (let id = 10; id < 60; id++) {
       world.cloud.push({ id: `${id}`, domain: `${NETWORK}${id}`, deviceCode: 'LR320', isOnline: id === 59 });
     }
@@ -131,7 +131,7 @@ describe('while scanning', () => {
     expect(machines.slice(0, 2)).toEqual([`${NETWORK}1`, `${NETWORK}59`]);
   });
 
-  it('a thousand machines that are elsewhere are told together, and only while there is news', async () => {
+  it('updates a thousand absent machines together, and only when something has changed', async () => {
     for (let id = 10; id < 1010; id++) {
       world.cloud.push({ id: `${id}`, deviceCode: 'LR320', isOnline: false, attribute: { '/a': {} } });
     }
@@ -220,7 +220,7 @@ describe('while scanning', () => {
     expect(shown('id')).toEqual([]);
   });
 
-  it('asks nobody any more once it is stopped, whatever is on its way', async () => {
+  it('asks no machine any more once it is stopped, whatever is on its way', async () => {
     await scan();
     let answer = (_: { code: number; data: { list: BindDeviceRecord[] } }) => {};
     world.services.requestBindDevices.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
@@ -249,7 +249,7 @@ describe('a start of the app without internet', () => {
   it.each([
     ['refuses', () => Promise.reject(new Error('offline'))],
     ['keeps silent', () => new Promise<never>(() => {})],
-  ])('lists the machines of last time when the network %s, and who of them answers', async (_, ask) => {
+  ])('lists the machines of last time when the network %s, and which of them answer', async (_, ask) => {
     await scan();
     world.services.requestBindDevices.mockImplementation(ask);
     expect(await start()).toEqual([
@@ -263,7 +263,7 @@ describe('a start of the app without internet', () => {
     expect(await start()).toEqual([]);
   });
 
-  it('lists none that has left the account since, also when nobody has opened a list', async () => {
+  it('lists no machine that has left the account since, also when no list was opened', async () => {
     const { cloud, services } = world;
     await scan();
     const openApp = () => (world.manager = new OnlineDeviceManager(services));
@@ -294,7 +294,7 @@ describe('the filter', () => {
     expect(world.manager.findDevice('mock')?.deviceCode).toBe('PV210');
   });
 
-  it('belongs to one list, and the scan to all of them', async () => {
+  it('belongs to one list only, while all lists share the scan', async () => {
     await scan();
     const { manager } = world;
     const selector = manager.createList();

@@ -59,7 +59,7 @@ test.each([
   expect(begins).toHaveLength(attempts);
 });
 
-test('nobody wants the device any more', async () => {
+test('the reconnects end when the device is no longer wanted', async () => {
   let isWanted = true;
   const { begins } = start(fail, () => isWanted);
   await vi.advanceTimersByTimeAsync(1000);

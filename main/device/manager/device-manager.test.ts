@@ -42,7 +42,7 @@ test('the last tap wins, whichever machine is ready first', async () => {
 });
 
 test.each(['LR330:SNA', 'LR330'])(
-  'a machine whose connection is ended while it is made for the first time does not take the place of %s',
+  'a machine whose first connection is cancelled half-way does not replace %s as the current one',
   async (current) => {
     const machines = twoMachines();
     const { rows, manager, connections, tap, wait } = await createWorld(machines);
@@ -58,7 +58,7 @@ test.each(['LR330:SNA', 'LR330'])(
   },
 );
 
-test('who turns to another machine and back before it is ready stays', async () => {
+test('a user who taps another machine and then the first again, before the other is ready, stays with the first', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, wait } = await createWorld(machines);
   await tap(rows[0]);
@@ -69,7 +69,7 @@ test('who turns to another machine and back before it is ready stays', async () 
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
 });
 
-test('a machine that is ready after its user was told of a failure takes no other one’s place, but for his next tap', async () => {
+test('a machine that gets ready only after its tap has failed does not become the current one, unless it was tapped again', async () => {
   for (const isTappedAgain of [false, true]) {
     const machines = twoMachines();
     const { rows, manager, tap, wait } = await createWorld(machines);
@@ -88,7 +88,7 @@ test('a machine that is ready after its user was told of a failure takes no othe
   }
 });
 
-test('who follows a job through the cloud keeps it at home, where the machine does not know his phone', async () => {
+test('a job that is followed through the cloud stays connected when the LAN refuses this phone', async () => {
   const machines = twoMachines();
   const laser = machines[A]!;
   laser.owner = 'another';
@@ -104,7 +104,7 @@ test('who follows a job through the cloud keeps it at home, where the machine do
 });
 
 test.each([false, true])(
-  'a machine that turns the app away for a moment, as it comes back, is not lost for good (cloud: %s)',
+  'a machine that refuses the app for a moment after its return is connected again (cloud: %s)',
   async (isOnline) => {
     const machines = twoMachines();
     const { tap, wait, setCloud } = await createWorld(machines);
@@ -120,7 +120,7 @@ test.each([false, true])(
   },
 );
 
-test('a machine that was busy first and then wants its button pressed is left alone', async () => {
+test('a machine that was busy at first and then asks for its button is not asked again and again', async () => {
   const machines = twoMachines();
   const { tap, wait, setCloud } = await createWorld(machines);
   setCloud(true);
@@ -135,7 +135,7 @@ test('a machine that was busy first and then wants its button pressed is left al
   expect(machines[A]!.connects).toBe(3);
 });
 
-test('a machine whose button nobody presses lets nobody in through the cloud either', async () => {
+test('a tap fails on a machine whose button is not pressed, though the cloud could reach it', async () => {
   const machines = twoMachines();
   Object.assign(machines[A]!, { owner: 'another', delay: 15_000 });
   const { tap, wait, setCloud } = await createWorld(machines);
@@ -201,7 +201,7 @@ test.each<[string, Leave, { isForGood?: boolean }?]>([
   ['removed from the account', ({ manager }) => manager.forgetDevice('1'), { isForGood: true }],
   ['left', ({ manager }) => manager.clearDevice()],
   ['left by its user', ({ manager }) => manager.leaveAccount(), { isForGood: true }],
-])('a machine that is %s in the middle of a frame still hears its stop', async (_, leave, options) => {
+])('a machine that is %s in the middle of a frame still gets its stop', async (_, leave, options) => {
   const machines = twoMachines();
   const world = await createWorld(machines);
   const isConnected = () => machines[A]!.connector!.isConnected;
@@ -237,7 +237,7 @@ test.each([
   { stage: 'PAUSE_PROCESS', isNew: false },
   { stage: 'PAUSE_PROCESS', isNew: true, isCancelled: true },
 ])(
-  'a machine that is left while it is sent a job stays connected until that is taken back: %o',
+  'a machine that is left during an upload stays connected until the upload is taken back: %o',
   async ({ stage, isNew, isCancelled }) => {
     const machines = twoMachines();
     const { manager, tap, wait } = await createWorld(machines);
@@ -264,7 +264,7 @@ test.each([
   },
 );
 
-test('nothing but the user brings back a machine that is being left', async () => {
+test('a machine that is being left is reconnected only by a tap of the user', async () => {
   const machines = twoMachines();
   const { rows, world, manager, tap, wait } = await createWorld(machines);
   await tap();
@@ -275,7 +275,7 @@ test('nothing but the user brings back a machine that is being left', async () =
   expect([machines[A]!.connector!.isConnected, manager.currentInstanceId.value]).toEqual([false, '']);
 });
 
-test('a machine whose alarm is off stays connected until it is on again', async () => {
+test('a machine whose flame alarm is switched off stays connected until that is on again', async () => {
   const machines = twoMachines();
   const { storage, manager, tap, wait } = await createWorld(machines);
   await tap();
@@ -289,7 +289,7 @@ test('a machine whose alarm is off stays connected until it is on again', async 
 });
 
 test.each([A, B] as const)(
-  'a lost machine that the user gives up gets its alarm back at %s, and is left again',
+  'a lost machine that the user has given up gets its flame alarm back at %s, and is then left again',
   async (address) => {
     const machines = twoMachines();
     const { rows, storage, world, manager, tap, wait } = await createWorld(machines);
@@ -310,7 +310,7 @@ test.each([A, B] as const)(
   },
 );
 
-test('a machine that an earlier start of the app has left without its alarm is connected for that alone', async () => {
+test('a machine that an earlier start of the app has left without flame alarm is connected only to switch that on', async () => {
   const machines = twoMachines();
   const { list, storage, world, manager, tap, takeLog, wait } = await createWorld(machines);
   list.allDevices = [];
@@ -348,7 +348,7 @@ test('a machine that an earlier start of the app has left without its alarm is c
   expect([(await tapped).connected, machines[A]!.connects]).toEqual([true, 3]);
 });
 
-test('nothing is seen of a machine that is connected for its alarm alone', async () => {
+test('a machine that is connected only for its flame alarm is shown nowhere', async () => {
   const { storage, world, manager, rows, tap, takeLog, setCloud, wait } = await createWorld(twoMachines());
   setCloud(true);
   await tap(rows[1]);
@@ -372,7 +372,7 @@ test('nothing is seen of a machine that is connected for its alarm alone', async
 });
 
 test.each([0, 5000])(
-  'what connects a machine in the background %i ms after it was connected for its alarm keeps it',
+  'a machine that is connected for its flame alarm stays connected for a background connect %i ms later',
   async (ms) => {
     const machines = twoMachines();
     const { rows, storage, manager, wait } = await createWorld(machines);
@@ -389,7 +389,7 @@ test.each([0, 5000])(
   },
 );
 
-test('a machine that refuses the app is asked less and less for its alarm, and not for ever', async () => {
+test('a machine that refuses the app is asked less and less often to switch its alarm on, and not forever', async () => {
   const machines = twoMachines();
   const { storage, manager, wait } = await createWorld(machines);
   machines[A]!.needsButton = true;
@@ -412,7 +412,7 @@ test.each<[string, Leave, Leave]>([
   ],
   ['left by its user', ({ manager }) => manager.disconnectDevice(A), ({ manager }) => manager.leaveAccount()],
 ])(
-  'a machine that is %s while it still hears its stop leaves no connection behind',
+  'a machine that is %s while it still gets its stop leaves no connection behind',
   async (_, leave, remove) => {
     const world = await createWorld(twoMachines());
     await world.tap();
@@ -425,7 +425,7 @@ test.each<[string, Leave, Leave]>([
   },
 );
 
-test('a calibration of a machine that is not the current one hears its end when the user goes', async () => {
+test('when the user signs out, a calibration on a machine that is not the current one still gets its end', async () => {
   const machines = twoMachines();
   const { rows, world, manager, tap, setCloud, wait } = await createWorld(machines);
   const forget = vi.fn();
@@ -448,7 +448,7 @@ test.each<[string, Leave]>([
   ['its address was disconnected', ({ manager }) => manager.disconnectDevice(A)],
   ['it has left the account', ({ manager }) => manager.forgetDevice('1')],
   ['the app has left it', ({ manager }) => manager.clearDevice()],
-])('no reconnect after %s, during the reconnects neither', async (_, leave) => {
+])('a machine is not reconnected after %s, not even when the reconnects have begun', async (_, leave) => {
   for (const isLostBefore of [false, true]) {
     const machines = twoMachines();
     const world = await createWorld(machines);
@@ -470,7 +470,7 @@ test.each<[string, Leave]>([
 test.each([
   { hasJob: true, connects: 2 },
   { hasJob: false, connects: 1 },
-])('of machines that the cloud lists no more only those at work are brought back: %o', async (it) => {
+])('machines that the cloud no longer lists are reconnected only while they work: %o', async (it) => {
   const machines = twoMachines();
   const { cloud, list, tap, wait } = await createWorld(machines);
   Object.assign(await tap(), { hasJob: it.hasJob });
@@ -487,27 +487,30 @@ test.each([
 });
 
 test.each([
-  { machine: 'that somebody else has bound', isLost: true },
+  { machine: 'that another user has bound', isLost: true },
   { machine: 'at work', hasJob: true, isLost: true },
-  { machine: 'that one list alone lacks', isWrong: true },
-  { machine: 'that never was in it', isBind: false },
-])('a phone that has slept lets go of no machine but one that has left its account: $machine', async (it) => {
-  const { hasJob = false, isWrong = false, isLost = false, isBind = true } = it;
-  const { cloud, list, rows, tap, wait } = await createWorld(twoMachines());
-  const ext = Object.assign(await tap({ ...rows[0]!, isBind }), { hasJob });
-  cloud.links[0]!.drop();
-  cloud.bound = list.allDevices = [rows[1]!];
-  await wait(2000);
-  await cloud.links.at(-1)!.accept();
-  if (isWrong) cloud.bound = rows;
-  await wait(60_000);
-  expect(ext.connected).toBe(hasJob || !isLost);
-  ext.hasJob = false;
-  await wait(30_000);
-  expect(ext.connected).toBe(!isLost);
-});
+  { machine: 'that only one list lacks', isWrong: true },
+  { machine: 'that never was in the account', isBind: false },
+])(
+  'after a sleep the phone disconnects a machine only if that has left the account: a machine $machine',
+  async (it) => {
+    const { hasJob = false, isWrong = false, isLost = false, isBind = true } = it;
+    const { cloud, list, rows, tap, wait } = await createWorld(twoMachines());
+    const ext = Object.assign(await tap({ ...rows[0]!, isBind }), { hasJob });
+    cloud.links[0]!.drop();
+    cloud.bound = list.allDevices = [rows[1]!];
+    await wait(2000);
+    await cloud.links.at(-1)!.accept();
+    if (isWrong) cloud.bound = rows;
+    await wait(60_000);
+    expect(ext.connected).toBe(hasJob || !isLost);
+    ext.hasJob = false;
+    await wait(30_000);
+    expect(ext.connected).toBe(!isLost);
+  },
+);
 
-test('a machine that leaves the account while only the cloud reaches it is found in the LAN until its job has ended', async () => {
+test('a machine that leaves the account during its job is found in the LAN and followed until the job has ended', async () => {
   const machines = twoMachines();
   const { cloud, setCloud, tap, wait } = await createWorld(machines);
   setCloud(true);
@@ -526,7 +529,7 @@ test('a machine that leaves the account while only the cloud reaches it is found
   expect(ext.connected).toBe(false);
 });
 
-test('a disconnected machine that is online in the cloud is shown as what it is, and stays alone once it was away', async () => {
+test('a disconnected machine that the cloud still reaches is shown as connected, and is not reconnected once it was away', async () => {
   const { manager, tap, setCloud, wait } = await createWorld(twoMachines());
   setCloud(true);
   const ext = await tap();
@@ -547,7 +550,7 @@ test.each([
   ['still has it as offline', [{ id: '1', isOnline: false }], 0],
   ['and those of an hour lack it', [], 3_600_000],
 ])(
-  'a machine at work that only the cloud reaches is found again though its first list %s',
+  'a machine at work that only the cloud reaches is connected again, though the first list %s',
   async (_, late, ms) => {
     const machines = twoMachines();
     machines[A]!.isPluggedIn = false;
@@ -568,7 +571,7 @@ test.each([
   },
 );
 
-test('an extension speaks the protocol of the road that carries its machine', async () => {
+test('after a change between LAN and cloud an extension starts again with the protocol of that link', async () => {
   const machines = twoMachines();
   const { manager, tap, takeLog, setCloud, wait } = await createWorld(machines);
   machines[A]!.isNewProtocol = false;
@@ -586,7 +589,7 @@ test('an extension speaks the protocol of the road that carries its machine', as
   expect([manager.connected.value, manager.hasConnected.value]).toEqual([true, true]);
 });
 
-test('a machine that joins the LAN late, or goes on through the cloud alone, is asked what it is at', async () => {
+test('a machine is asked for its state when it joins the LAN late or goes on through the cloud alone', async () => {
   const machines = twoMachines();
   const { world, tap, takeLog, setCloud, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -603,7 +606,7 @@ test('a machine that joins the LAN late, or goes on through the cloud alone, is 
   expect(takeLog()).toEqual(['SNA read anew']);
 });
 
-test('a machine that joins the LAN while it is read through the cloud is asked itself, too', async () => {
+test('a machine that joins the LAN while it is read through the cloud is also asked over the LAN', async () => {
   const machines = twoMachines();
   const { world, tap, takeLog, setCloud, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -620,7 +623,7 @@ test('a machine that joins the LAN while it is read through the cloud is asked i
 test.each([
   ['readDevice', ['SNA init', 'SNA connected']],
   ['readMore', ['SNA read anew']],
-] as const)('a start that fails in the cloud (%s) is made up for by the LAN', async (step, log) => {
+] as const)('a start that fails through the cloud (%s) is repeated over the LAN', async (step, log) => {
   const machines = twoMachines();
   const { world, manager, tap, takeLog, setCloud, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -637,7 +640,7 @@ test.each([
   expect([takeLog(), manager.connectedExts.size, ext.connected]).toEqual([log, 1, true]);
 });
 
-test('a machine that was off when it was picked is started by the protocol that it turns out to speak', async () => {
+test('a machine that was off when it was tapped is started with the protocol that it speaks when it is on', async () => {
   const machines = twoMachines();
   const { tap, takeLog, wait } = await createWorld(machines);
   Object.assign(machines[A]!, { isPluggedIn: false, isNewProtocol: false });
@@ -686,7 +689,7 @@ test('a machine that is lost while its extension starts does not look connected'
   expect([ext.connected, manager.hasConnected.value]).toEqual([true, true]);
 });
 
-test('a machine in the cloud alone that is lost and back while its extension starts is started anew', async () => {
+test('a machine that the cloud loses and finds again while its extension starts is started again', async () => {
   const machines = twoMachines();
   const { manager, world, setCloud, tap, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -701,7 +704,7 @@ test('a machine in the cloud alone that is lost and back while its extension sta
   expect([manager.connected.value, connected]).toEqual([true, true]);
 });
 
-test('an extension that starts through the cloud hears that the LAN has come back meanwhile', async () => {
+test('an extension that starts through the cloud is told that the LAN has come back meanwhile', async () => {
   const machines = twoMachines();
   const { world, tap, setCloud, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -730,7 +733,7 @@ test('a background attempt never takes the current device', async () => {
   expect(manager.currentInstanceId.value).toBe('LR330:SNB');
 });
 
-test('a machine that nobody reaches becomes current and starts when it is there', async () => {
+test('a machine that can’t be reached becomes the current one, and starts once it is there', async () => {
   const machines = twoMachines();
   const { manager, tap, takeLog, setCloud } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -752,7 +755,7 @@ test('an extension that cannot read its device fails the tap and leaves no conne
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('a machine whose extension goes by another id than its registry entry reconnects as well', async () => {
+test('a machine whose extension has another id than its registry entry is reconnected, too', async () => {
   const machines = { [A]: new FakeMachine('LR310', 'SNA') };
   const { manager, extensions, tap, wait } = await createWorld(machines);
   const ext = await tap();
@@ -780,7 +783,7 @@ test('a machine that has changed its address is connected there, and its old con
 });
 
 test.each([[[false, true]], [[true]], [[]]])(
-  'a machine that has moved before its lost channel was noticed is found at its new address (%j)',
+  'a machine that moves before the loss of its link is noticed is found at its new address (%j)',
   async (notices) => {
     const machines = twoMachines();
     const { cloud, setCloud, tap, wait } = await createWorld(machines);
@@ -797,7 +800,7 @@ test.each([[[false, true]], [[true]], [[]]])(
   },
 );
 
-test('the connection that has followed its machine to a new address outlives the next taps, whatever address they name', async () => {
+test('a connection that has followed its machine to a new address survives later taps, whatever address they name', async () => {
   const C = '10.0.0.3';
   const machines: Record<string, FakeMachine> = twoMachines();
   const { cloud, manager, rows, setCloud, tap, takeLog, wait } = await createWorld(machines);
@@ -818,7 +821,7 @@ test('the connection that has followed its machine to a new address outlives the
   expect(takeLog()).toEqual(['SNB inactive', 'SNA has the project', 'SNA active']);
 });
 
-test('a machine that was connected by a copy of its row is got back where it says that it is', async () => {
+test('a machine that was connected by a copy of its row is reconnected at the address that it reports', async () => {
   const machines = twoMachines();
   const { cloud, rows, setCloud, tap, wait } = await createWorld(machines);
   setCloud(true);
@@ -831,7 +834,7 @@ test('a machine that was connected by a copy of its row is got back where it say
   expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
 });
 
-test('who connects a machine by an old address gets it on the LAN, too', async () => {
+test('a tap with an old address also connects the machine over the LAN', async () => {
   const machines = twoMachines();
   const { cloud, setCloud, tap, wait } = await createWorld(machines);
   const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': B } };
@@ -847,7 +850,7 @@ test('who connects a machine by an old address gets it on the LAN, too', async (
 test.each([
   ['is in the Wi-Fi of the guests as well', '192.168.9.4', B],
   ['has its Wi-Fi off, and gets another address', '0.0.0.0', '10.0.0.3'],
-])('a machine on Ethernet that %s is back on the LAN behind a gap', async (_, wifi, address) => {
+])('a machine on Ethernet that %s is back on the LAN after a gap', async (_, wifi, address) => {
   const machines: Record<string, FakeMachine> = { [B]: new FakeMachine('LR330', 'SNA') };
   const { cloud, setCloud, tap, wait } = await createWorld(machines);
   const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': wifi, 'eth0-0-ip': address } };
@@ -919,14 +922,14 @@ test('a machine that refuses the app is not asked again at its other address', a
   expect([machines[A].connects, machines[B].connects]).toEqual([2, 0]);
 });
 
-test('who is connected by the address alone is the machine that has it now, not one that is off', async () => {
+test('a connect by address alone takes the machine that has the address now, not one that is off', async () => {
   const { manager, rows } = await createWorld(twoMachines());
   Object.assign(rows[0]!, { ip: B });
   Object.assign(rows[1]!, { isOnline: true });
   expect((await manager.connectExtSimple({ ip: B })).instanceId).toBe('LR330:SNB');
 });
 
-test('who taps a machine that is just being found at its new address gets it', async () => {
+test('a tap on a machine that is just being found at its new address connects it', async () => {
   const machines = twoMachines();
   const { world, manager, tap, wait } = await createWorld(machines);
   const ext = await tap();
@@ -943,7 +946,7 @@ test('who taps a machine that is just being found at its new address gets it', a
   expect([await next, manager.connected.value, machines[B].connects]).toEqual([ext, true, 1]);
 });
 
-test('a machine that tells an address where nobody answers is found at its old one', async () => {
+test('a machine that reports an address where nothing answers is found at its old one', async () => {
   const machines = twoMachines();
   const { world, manager, tap, wait } = await createWorld(machines);
   await tap();
@@ -967,7 +970,7 @@ test('a machine that changes its address while its extension starts fails no tap
   expect([await first, manager.connected.value]).toEqual([await second, true]);
 });
 
-test('a machine that refuses the app at its new address does not pass for connected', async () => {
+test('a machine that refuses the app at its new address does not count as connected', async () => {
   const machines = twoMachines();
   const { manager, rows, setCloud, tap, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
@@ -980,7 +983,7 @@ test('a machine that refuses the app at its new address does not pass for connec
   expect([ext.connected, manager.connected.value, manager.connectedExts.size]).toEqual([false, false, 0]);
 });
 
-test('a machine on the cable that is asked for on the LAN in vain does not pass for connected', async () => {
+test('a machine on the USB cable that does not answer on the LAN does not count as connected', async () => {
   const USB = '172.25.3.1';
   const machines = { ...twoMachines(), [USB]: new FakeMachine('LR330', 'SNA') };
   const { manager, rows, tap, wait } = await createWorld(machines);
@@ -1035,7 +1038,7 @@ test.each([
   ['at work', 'behind', 'LAN'],
   ['between two steps of its job', 'behind', 'LAN'],
 ])(
-  'a machine that is lost %s, %s the next tap, comes back, or nobody could stop it (%s)',
+  'a machine that is lost %s, %s the next tap, is reconnected so that it can be stopped (%s)',
   async (work, when, road) => {
     const USB = '172.25.3.1';
     const machines = { ...twoMachines(), [USB]: new FakeMachine('LR330', 'SNA') };
@@ -1061,7 +1064,7 @@ test.each([
   },
 );
 
-test('a machine that was lost at work does not take the place of one that the user has left', async () => {
+test('a machine that was lost at work is reconnected, but does not become the current one', async () => {
   const machines = twoMachines();
   const { manager, rows, tap, wait } = await createWorld(machines);
   const ext = Object.assign(await tap(), { hasJob: true });
@@ -1073,7 +1076,7 @@ test('a machine that was lost at work does not take the place of one that the us
   expect([ext.connected, manager.currentInstanceId.value]).toEqual([true, '']);
 });
 
-test('orders for a machine that was on the cable never reach the next one there', async () => {
+test('orders for a machine that was on the USB cable never reach the next machine on that cable', async () => {
   const USB = '172.25.3.1';
   const machines = { [USB]: new FakeMachine('LR330', 'SNA') };
   const { rows, tap, wait } = await createWorld(machines);
@@ -1086,7 +1089,7 @@ test('orders for a machine that was on the cable never reach the next one there'
   expect([first, next].map(({ connector }) => connector!.isLocalConnected)).toEqual([false, true]);
 });
 
-test('a machine that was lost at work does not break off the next one on its cable', async () => {
+test('a machine that was lost at work does not interrupt the next one on its USB cable', async () => {
   const USB = '172.25.3.1';
   const machines = { [USB]: new FakeMachine('LR330', 'SNA') };
   const { list, rows, tap, wait } = await createWorld(machines);
@@ -1107,7 +1110,7 @@ test('a machine that was lost at work does not break off the next one on its cab
   expect(first.connected).toBe(true);
 });
 
-test('a refusal to the machine that had the address before is none to the one that has it now', async () => {
+test('when an address gets another machine, a refusal to the former one does not count for the new one', async () => {
   const machines = twoMachines();
   const { rows, connections, tap, wait } = await createWorld(machines);
   Object.assign(machines[A]!, { sn: 'SNB', owner: '2', delay: 100 });
@@ -1118,7 +1121,7 @@ test('a refusal to the machine that had the address before is none to the one th
   expect(rows.map((row) => connections.isWanted(row))).toEqual([false, true]);
 });
 
-test('refuses another machine than the one that was asked for, which stays connected if it was', async () => {
+test('a connect fails when another machine answers than the expected one, which stays connected if it was', async () => {
   const { manager, rows, tap, wait, connections } = await createWorld(twoMachines());
   const connectOther = () =>
     expect(manager.connectExt(rows[0]!, 'LR330:OTHER')).rejects.toThrow('设备重连失败：实例ID不匹配');
@@ -1133,7 +1136,7 @@ test('refuses another machine than the one that was asked for, which stays conne
   await expect(manager.connectExtSimple({ id: 'x', ip: '' })).rejects.toThrow('设备不存在');
 });
 
-test('a tap gets the button prompt that the background connect before it could not show', async () => {
+test('a tap shows the button prompt that a background connect could not show', async () => {
   const machines = twoMachines();
   const { connections, tap, wait } = await createWorld(machines);
   Object.assign(machines[A]!, { needsButton: true, delay: 100 });
@@ -1144,7 +1147,7 @@ test('a tap gets the button prompt that the background connect before it could n
   expect((await ext).connected).toBe(true);
 });
 
-test('who taps a machine that is just refusing the app in the background keeps the connection', async () => {
+test('a tap during a refused background connect keeps the connection', async () => {
   const machines = twoMachines();
   const { rows, connections, tap, wait } = await createWorld(machines);
   Object.assign(machines[A]!, { needsButton: true, delay: 100 });
@@ -1155,7 +1158,7 @@ test('who taps a machine that is just refusing the app in the background keeps t
   expect([(await ext).connected, machines[A]!.connector!.isConnected]).toEqual([true, true]);
 });
 
-test('a reconnect never asks for the button: the next tap does', async () => {
+test('a reconnect never asks the user for the machine’s button, but the next tap does', async () => {
   const machines = twoMachines();
   const { manager, tap, wait } = await createWorld(machines);
   await tap();
@@ -1182,7 +1185,7 @@ test('fifty plug cycles leave as many timers and listeners as one', async () => 
   expect([manager.connected.value, rows.length, cloud.links.length]).toEqual([true, 2, 1]);
 });
 
-test('with the user his minimised jobs go, though no machine was connected since the start', async () => {
+test('when the user signs out, his minimised jobs are no longer shown, though no machine was connected', async () => {
   const { manager } = await createWorld(twoMachines());
   vi.useRealTimers();
   vi.stubGlobal('indexedDB', new IDBFactory());
@@ -1196,7 +1199,7 @@ test('with the user his minimised jobs go, though no machine was connected since
   ]);
 });
 
-test('an extension without its machine also tells the next user what it shows', async () => {
+test('after a sign-out, an extension without a machine still shows its data to the next user', async () => {
   const { manager } = await createWorld(twoMachines());
   for (const name of ['first', 'next']) {
     const ext = await manager.loadExt('LR330');
@@ -1207,7 +1210,7 @@ test('an extension without its machine also tells the next user what it shows', 
 });
 
 test.each(['readDevice', 'readMore'] as const)(
-  'a machine whose extension starts as its user goes (%s) is not the next one’s',
+  'a machine whose extension starts during a sign-out (%s) is not connected for the next user',
   async (step) => {
     const { world, rows, manager, tap, wait } = await createWorld(twoMachines());
     world[step] = () => new Promise((resolve) => setTimeout(resolve, 1000));
@@ -1220,7 +1223,7 @@ test.each(['readDevice', 'readMore'] as const)(
   },
 );
 
-test('with the user all machines go, connected or on their way, and none comes back', async () => {
+test('a sign-out disconnects all machines, also those that are being connected, for good', async () => {
   const machines = twoMachines();
   const { rows, manager, connections, setCloud, tap, wait } = await createWorld(machines);
   const job = { abandon: vi.fn(), forget: vi.fn() };
@@ -1248,7 +1251,7 @@ test('with the user all machines go, connected or on their way, and none comes b
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
 });
 
-test('who signs in while the machine still waits for the last user’s button gets a connection of his own', async () => {
+test('the next user gets a connection of his own while the machine still waits for the last user’s button', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, wait } = await createWorld(machines);
   Object.assign(machines[A]!, { needsButton: true, delay: 30_000 });

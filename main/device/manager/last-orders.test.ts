@@ -27,21 +27,24 @@ function leaveAtRest(rest?: number, { isSending = false, asleepIn = 0 } = {}) {
 
 test.each([
   ['nothing to end', undefined, 0, false],
-  ['a cancelled job that may go on behind a rest', 19_000, 19_000, false],
+  ['a cancelled job that may go on after a rest', 19_000, 19_000, false],
   ['a cancelled job whose order has got no answer yet', 19_000, 19_000, true],
   ['a job that never ends', 600_000, 25_000, false],
-])('a machine with %s stays connected for as long as that can be ended', async (_, rest, ms, isSending) => {
-  const { isClosed } = leaveAtRest(rest, { isSending });
-  expect([ms > 0 && (await isClosed(ms - 1)), await isClosed(1)]).toEqual([false, true]);
-});
+])(
+  'after the user has left, a machine with %s stays connected until that can be ended',
+  async (_, rest, ms, isSending) => {
+    const { isClosed } = leaveAtRest(rest, { isSending });
+    expect([ms > 0 && (await isClosed(ms - 1)), await isClosed(1)]).toEqual([false, true]);
+  },
+);
 
-test('who comes back to a machine that rests keeps his connection', async () => {
+test('a user who comes back to a machine that rests between two steps keeps his connection', async () => {
   const { lastOrders, isClosed } = leaveAtRest(5000);
   lastOrders.comeBack({ id: 'A', sn: '' });
   expect(await isClosed(60_000)).toBe(false);
 });
 
-test('a printer whose heads are still put to sleep stays connected until they are', async () => {
+test('a printer stays connected until its heads are put to sleep', async () => {
   const { lastOrders, isClosed } = leaveAtRest(undefined, { asleepIn: 300_000 });
   lastOrders.leaveForGood();
   expect([await isClosed(299_999), await isClosed(1)]).toEqual([false, true]);

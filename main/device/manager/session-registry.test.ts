@@ -32,7 +32,7 @@ test('a device that has moved is found at its old and its new address, and regis
   expect(registry.find('10.0.0.6-')).toBeUndefined();
 });
 
-test('a device that is lost behind its move is gone at its old address, too', () => {
+test('a device that is lost after it has moved is also removed at its old address', () => {
   const registry = new SessionRegistry();
   const moved = ext('A:1');
   registry.register('10.0.0.5-42', moved);

@@ -95,7 +95,7 @@ test('a message that is no JSON costs none of those that arrive with it', () => 
 });
 
 test.each([
-  ['a report behind its header', new TextEncoder().encode('0123456789{"level":2}').buffer, 1],
+  ['a report after its header', new TextEncoder().encode('0123456789{"level":2}').buffer, 1],
   ['a report as text', '{"level":1,"code":"é"}', 1],
   ['an object without level', '{"code":1}', 0],
   ['a list', '[{"level":1}]', 0],

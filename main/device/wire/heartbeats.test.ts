@@ -14,7 +14,7 @@ beforeEach(() => {
 
 test.each<[string, { isDead?: boolean; lastWord?: number; sleep?: number }, boolean]>([
   ['that is dead is given up within seconds', { isDead: true }, true],
-  ['that dies right behind a last word, too', { isDead: true, lastWord: 4000 }, true],
+  ['that dies right after a last message is given up, too', { isDead: true, lastWord: 4000 }, true],
   ['that answers stays', {}, false],
   ['that a waking phone does not reach yet stays', { isDead: true, sleep: 40 }, false],
 ])(
@@ -46,8 +46,8 @@ test.each<[string, { isDead?: boolean; lastWord?: number; sleep?: number }, bool
 );
 
 test.each([
-  ['late behind a file stays', true, 10_000, false],
-  ['late without one is given up', false, 10_000, true],
+  ['late because of a file stays connected', true, 10_000, false],
+  ['late without a file is given up', false, 10_000, true],
   ['far too late is given up, too', true, 20_000, true],
 ])('a machine whose answers come %s', async (_, isLinkBusy, delay, isGivenUp) => {
   const disconnect = vi.fn();

@@ -72,7 +72,7 @@ test('changed displays come first, deleted ones go, and all else stays', () => {
   expect(fetchProjectCacheUpdateInfo([], before)!.projectData).toEqual(JSON.parse(before));
 });
 
-test('what is unchanged, but stands in the project itself, is not looked for in a file', () => {
+test('unchanged content that is part of the project itself is not looked for in a file', () => {
   const before = project(path('a', 'A'), picture('b', 'B'));
   const actions = [batch('one', ['UPDATE', path('a', '')], ['UPDATE', picture('b', '')])];
   expect(update(actions, before)).toEqual({

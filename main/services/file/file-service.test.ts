@@ -102,7 +102,7 @@ test.each([
   }
 });
 
-test('what has no path does not take the whole folder of the app with it', async () => {
+test('an empty path never deletes the whole folder of the app', async () => {
   const { files, requests } = connect({ getMultiCanvasShotImgPath: '' });
   expect(await files.deleteMultiCanvasShotImg('project', 'canvas')).toBe(true);
   for (const path of ['', '/data/app/']) {
@@ -120,7 +120,7 @@ test('keeps the home path that the phone answers, whatever it ends with', async 
   expect([files.homePath, files.appDataDir]).toEqual(['/data/app/', '/data/app']);
 });
 
-test('takes a short text for the path of a program and a longer one for the program', async () => {
+test('a short text is read as the path of a program, a longer one is the program itself', async () => {
   serveFile('program');
   const { files } = connect();
   const path = 'p'.repeat(100);
@@ -171,7 +171,7 @@ test.each([
   expect(sent.map(([method]) => method)).toEqual(requests);
 });
 
-test('reads the saved sets also in the moment in which new ones take their place, and can save others', async () => {
+test('the saved sets can be read while new ones replace them, and others can be saved', async () => {
   const answers = [new Response('', { status: 404 }), Response.json([{ id: 1 }])];
   vi.stubGlobal('fetch', async () => answers.shift());
   const { files } = connect();
@@ -204,7 +204,7 @@ test('fails a write that the phone did not make, and sends a blob once more as a
   expect(requests).toEqual([['saveImage', '/data/app/a.png', 'data:image/png;base64,aGk=']]);
 });
 
-test('a file server that takes a file and never answers is given up, and a sleep of the phone costs nothing', async () => {
+test('a file server that never answers is given up, but a sleep of the phone does not count for that', async () => {
   vi.useFakeTimers();
   try {
     let answer = () => {};
@@ -254,7 +254,7 @@ const savings: Record<string, Saving> = {
 };
 
 test.each(Object.entries(savings))(
-  '%s: a small project that is saved behind a large one stays the last',
+  '%s: of two projects that are saved in a row the second one stays, though the first is larger',
   async (_name, save) => {
     let letGo = () => {};
     const isWritten = new Promise<void>((resolve) => {
@@ -321,28 +321,25 @@ test('a project that the phone is still taking over does not replace the next on
 test.each<[string, (files: VyxFileHelper) => Promise<unknown>]>([
   ['save', (files) => files.autoSave2Tmp('older', 1, 2)],
   ['deletion', (files) => files.deleteTmp()],
-])(
-  'a %s for which the phone needs longer than anybody waits does not undo the next save',
-  async (_, begin) => {
-    vi.useFakeTimers();
-    onTestFinished(() => void vi.useRealTimers());
-    serveWrites(({ body }) => ({ result: true, filePath: body }));
-    const { files } = connect();
-    let kept: unknown;
-    vi.spyOn(files, 'request').mockImplementation(async (_method, params) => {
-      const [content] = params as unknown[];
-      const taking = sleep(content === 'newer' ? 0 : 8000).then(() => {
-        kept = content;
-      });
-      return withTimeout(taking, 5000, NO_ANSWER) as never;
+])('a %s that the phone finishes only after its timeout does not undo the next save', async (_, begin) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  serveWrites(({ body }) => ({ result: true, filePath: body }));
+  const { files } = connect();
+  let kept: unknown;
+  vi.spyOn(files, 'request').mockImplementation(async (_method, params) => {
+    const [content] = params as unknown[];
+    const taking = sleep(content === 'newer' ? 0 : 8000).then(() => {
+      kept = content;
     });
-    const late = expect(begin(files)).rejects.toBe(NO_ANSWER);
-    const saved = files.autoSave2Tmp('newer', 1, 2);
-    await vi.advanceTimersByTimeAsync(20_000);
-    await Promise.all([late, saved]);
-    expect(kept).toBe('newer');
-  },
-);
+    return withTimeout(taking, 5000, NO_ANSWER) as never;
+  });
+  const late = expect(begin(files)).rejects.toBe(NO_ANSWER);
+  const saved = files.autoSave2Tmp('newer', 1, 2);
+  await vi.advanceTimersByTimeAsync(20_000);
+  await Promise.all([late, saved]);
+  expect(kept).toBe('newer');
+});
 
 test.each([
   ['getVyxFileInfo', 'saveVYX'],
@@ -359,7 +356,7 @@ test.each([
   expect(requests.map(([name]) => name)).toEqual([save, method]);
 });
 
-test('a project that takes long to write is neither opened nor copied as it was before, nor behind all later saves', async () => {
+test('a project is opened and copied only after the save that is under way, but before later saves', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('fetch', async () => {
@@ -383,7 +380,7 @@ test.each([
   ['deleteTempVYX', 'saveTempVYX'],
   ['deleteAllTempVyxFile', 'saveTempVYX'],
   ['deleteVYX', 'saveVYX'],
-] as const)('behind a %s no %s brings back what it was still writing', async (remove, save) => {
+] as const)('after a %s no unfinished %s brings the old project back', async (remove, save) => {
   let letGo = () => {};
   const isWritten = new Promise<void>((resolve) => {
     letGo = resolve;
@@ -402,7 +399,7 @@ test.each([
   expect(methods).toEqual([remove, save]);
 });
 
-test('a deletion waits for what the phone is taking over, and the next save for the deletion', async () => {
+test('a deletion waits for the save before it, and the next save for the deletion', async () => {
   serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
   const { files } = connect();
   const steps: string[] = [];
@@ -427,7 +424,7 @@ test('a deletion waits for what the phone is taking over, and the next save for 
   expect(steps).toEqual(['copyVYX', 'copyVYX done', ...deletion]);
 });
 
-test('a save that the phone never answers holds up the next one for ten seconds, and no question passes that', async () => {
+test('a save that the phone never answers delays the next one by ten seconds, and questions wait for both', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
@@ -440,7 +437,15 @@ test('a save that the phone never answers holds up the next one for ten seconds,
   expect(request.mock.calls.map(([method]) => method)).toEqual(['saveVYX', 'saveVYX', 'getVyxFileInfo']);
 });
 
-test('does not save a project that lost a piece, nor leave the rest on a full phone', async () => {
+test('on an iPhone, a draft is stored whole, though its own scheme loses blobs', async () => {
+  vi.stubGlobal('webkit', { messageHandlers: { LinkNative: { postMessage() {} } } });
+  const posts = serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
+  await connect().files.saveTempVYX('id', ['{', new Blob(['}'])], 1, new Blob(['shot']), 2, 3, 4);
+  const stored = posts.map(({ body }) => (body instanceof Blob ? '' : new Response(body as BodyInit).text()));
+  expect(await Promise.all(stored)).toEqual(['{', '}', 'shot']);
+});
+
+test('a project that has lost a piece is not saved, and its rest is deleted from the phone', async () => {
   const posts = serveWrites(({ body }) => ({ result: body !== 'b', filePath: '/tmp/file' }));
   const { files, requests } = connect();
   await expect(files.saveVYX('id', ['a', 'b', 'c'], 1, 'shot', 2)).rejects.toThrow('save file fail');
@@ -452,7 +457,7 @@ test('does not save a project that lost a piece, nor leave the rest on a full ph
 test.each<[string, () => Promise<unknown>, number]>([
   ['refuses', () => Promise.reject('no space left'), 2],
   ['has not saved, as it answers', async () => false, 2],
-  ['has not answered in time, and may be at it', () => Promise.reject(NO_ANSWER), 0],
+  ['has not answered in time, and may still be saving', () => Promise.reject(NO_ANSWER), 0],
 ])('a project that the phone %s', async (_, answer, removed) => {
   serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
   const { files } = connect();
@@ -467,7 +472,7 @@ test.each<[string, () => Promise<unknown>, number]>([
 test.each([
   ['refused', () => Response.json({ result: false, filePath: '' })],
   ['broken off', () => new Response('no space', { status: 500 })],
-])('of a generated picture whose saving is %s nothing is left', async (_how, answer) => {
+])('a generated picture whose saving is %s is deleted completely', async (_how, answer) => {
   vi.stubGlobal('fetch', async () => answer());
   const { files, requests } = connect();
   const saved = files.saveAiImg('project', 'picture', '1', 'text');
@@ -476,7 +481,7 @@ test.each([
 });
 
 test.each(['shareFile', 'shareVYX'] as const)(
-  '%s: who writes a letter to go with the file is not told that it has failed',
+  '%s: sharing does not time out while the user writes a message to go with the file',
   async (share) => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
@@ -488,7 +493,7 @@ test.each(['shareFile', 'shareVYX'] as const)(
   },
 );
 
-test('answers nothing for the state of a missing file, and fails for one that the phone tells nothing of', async () => {
+test('a missing file has no state, and a file that the phone does not describe is an error', async () => {
   // Some phones return flags as numbers.
   for (const exists of [false, 0]) {
     const { files, requests } = connect({ exists });
@@ -597,7 +602,7 @@ test('tells downloads of the same moment apart, and cancels the one that is mean
   expect(await downloads[0]).toBe('/first');
 });
 
-test('photos of a project that are stored at once get their own addresses, also behind one that never ends', async () => {
+test('photos that are stored at the same time get their own addresses, also after one that never ends', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { files, requests, push } = connect();
@@ -617,7 +622,7 @@ test('photos of a project that are stored at once get their own addresses, also 
 });
 
 test.each([[['/a']], [[-3]], [[]]])(
-  'who taps a second project while the first still loads gets that one alone (%j)',
+  'a tap on a second project while the first still loads opens only the second (%j)',
   async (eventsOfFirst) => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
@@ -640,30 +645,27 @@ test.each([[['/a']], [[-3]], [[]]])(
 );
 
 test.each([
-  ['tells its end', [50, 75, '/a']],
-  ['says that it has failed', [50, 75, -3]],
-  ['leaves off without a word', [50]],
-])(
-  'a project that the phone goes on loading behind its cancel holds the next one up until it %s',
-  async (_, events) => {
-    vi.useFakeTimers();
-    onTestFinished(() => void vi.useRealTimers());
-    const { files, requests, push } = connect();
-    void files.openCloudVyx('a');
-    const next = files.openCloudVyx('b');
-    for (const event of events) {
-      await vi.advanceTimersByTimeAsync(2000);
-      expect(requests).not.toContainEqual(['openCloudVyx', 'b']);
-      push('openCloudVyx', event);
-    }
-    await vi.advanceTimersByTimeAsync(3000);
-    expect(requests.at(-1)).toEqual(['openCloudVyx', 'b']);
-    push('openCloudVyx', '/b');
-    expect(await next).toBe('/b');
-  },
-);
+  ['reports the end', [50, 75, '/a']],
+  ['reports a failure', [50, 75, -3]],
+  ['reports nothing more', [50]],
+])('after a cancel the next project waits until the phone %s about the first', async (_, events) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { files, requests, push } = connect();
+  void files.openCloudVyx('a');
+  const next = files.openCloudVyx('b');
+  for (const event of events) {
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(requests).not.toContainEqual(['openCloudVyx', 'b']);
+    push('openCloudVyx', event);
+  }
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(requests.at(-1)).toEqual(['openCloudVyx', 'b']);
+  push('openCloudVyx', '/b');
+  expect(await next).toBe('/b');
+});
 
-test('who cancels while a second project waits for the end of the first gets neither', async () => {
+test('a cancel while the second project waits for the first opens neither', async () => {
   const { files, requests, push } = connect();
   void files.openCloudVyx('a');
   const second = files.openCloudVyx('b');
@@ -721,8 +723,8 @@ describe('two programs for two machines', () => {
 
   test.each([
     ['is ended', [], ['uploadGcode', 'cancelUploadGcode'], [-1, 'uploadGcode error']],
-    ['goes on if the phone tells of it', [10], ['uploadGcode'], ['{"code":0}', { code: 0 }]],
-  ])('one whose start is not answered in time %s', async (_, heard, methods, [told, outcome]) => {
+    ['goes on if the phone reports its progress', [10], ['uploadGcode'], ['{"code":0}', { code: 0 }]],
+  ])('an upload whose start is not answered in time %s', async (_, heard, methods, [told, outcome]) => {
     const { files, requests, push } = connect({ uploadGcode: Promise.reject(NO_ANSWER) });
     const { end } = send(files, 'url');
     for (const progress of heard) push('uploadGcode', progress);
@@ -732,7 +734,7 @@ describe('two programs for two machines', () => {
     expect(await end).toEqual(outcome);
   });
 
-  test('one that the phone begins behind its end is ended again', async () => {
+  test('an upload that the phone begins after its end is cancelled again', async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const { files, requests, push } = connect({ uploadGcode: Promise.reject(NO_ANSWER) });
@@ -749,7 +751,7 @@ describe('two programs for two machines', () => {
     expect(requests).toHaveLength(4);
   });
 
-  test('one that an earlier page has left is ended when the phone sends it at last, and no later one', async () => {
+  test('an upload from an earlier page is cancelled when the phone begins it late, but no later upload', async () => {
     const { files, requests, push } = connect();
     const stop = 'cancelUploadGcode';
     files.endLeftOrder();
@@ -765,7 +767,7 @@ describe('two programs for two machines', () => {
     expect(requests).toHaveLength(3);
   });
 
-  test('the next one waits for the end of one that was cancelled while the phone read its file, but not for good', async () => {
+  test('the next upload waits for the end of one that was cancelled while the phone read its file, but not forever', async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const { files, requests, push } = connect();
@@ -788,15 +790,18 @@ describe('two programs for two machines', () => {
   });
 
   test.each([
-    ['ahead of its start is ended', new Promise(() => {}), []],
-    ['is ended when the phone begins it', true, [0]],
-  ])('one that fails %s: the phone may have meant the one before', async (_, uploadGcode, heard) => {
-    const { files, requests, push } = connect({ uploadGcode });
-    const { end } = send(files, 'url');
-    await turn();
-    push('uploadGcode', -1);
-    expect(await end).toBe('uploadGcode error');
-    for (const progress of heard) push('uploadGcode', progress);
-    expect(requests.map(([method]) => method)).toEqual(['uploadGcode', 'cancelUploadGcode']);
-  });
+    ['before its start is cancelled', new Promise(() => {}), []],
+    ['is cancelled when the phone begins it', true, [0]],
+  ])(
+    'an upload that fails %s, as the phone may have meant the one before it',
+    async (_, uploadGcode, heard) => {
+      const { files, requests, push } = connect({ uploadGcode });
+      const { end } = send(files, 'url');
+      await turn();
+      push('uploadGcode', -1);
+      expect(await end).toBe('uploadGcode error');
+      for (const progress of heard) push('uploadGcode', progress);
+      expect(requests.map(([method]) => method)).toEqual(['uploadGcode', 'cancelUploadGcode']);
+    },
+  );
 });

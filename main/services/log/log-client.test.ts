@@ -104,7 +104,7 @@ test('begins a new file with the new day, and tells where it lies', async () => 
   expect(writer.filePath).toBe('/AppData/dm_log/2026-03-06-web.log');
 });
 
-test('takes the lines of all loggers between start and stop', async () => {
+test('writes the lines of all loggers between start and stop', async () => {
   const page = { addEventListener: vi.fn(), removeEventListener: vi.fn() };
   vi.stubGlobal('window', page);
   const { writer, text } = diskLog();

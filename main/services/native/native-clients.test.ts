@@ -140,36 +140,39 @@ it('changes the cut paths one by one and reports the first failure', async () =>
 it.each<[string, (kit: AlgorithmKitClient, path: string) => Promise<unknown>]>([
   ['drawings', (kit, svgJsonPath) => kit.svgJsonToPng({ svgJsonPath, pngDir: '' })],
   ['photos', (kit, path) => kit.bitmap_resize(path, 9, 9, 3, 3)],
-])('keeps the %s of a job from a kit that is still at those of the one before', async (_, make) => {
-  vi.useFakeTimers();
-  const phone = new MiddleCenter();
-  const drawn: string[] = [];
-  const seconds = [40, 1, 1000, 1];
-  phone.delegate = {
-    request({ id, params }) {
-      const draw = () => {
-        drawn.push((params as string[])[0]!);
-        phone.onResponse({ id, code: 0 });
-      };
-      setTimeout(draw, 1000 * seconds.shift()!);
-    },
-  };
-  const kit = new AlgorithmKitClient(phone);
-  const draw = (path: string) => make(kit, path).catch(() => 'too late');
-  const first = draw('/data/app/1');
-  await vi.advanceTimersByTimeAsync(30_000);
-  await expect(first).resolves.toBe('too late');
-  void draw('/data/app/2');
-  await vi.advanceTimersByTimeAsync(11_000);
-  expect(drawn).toEqual(['/data/app/1', '/data/app/2']);
+])(
+  'the %s of a job wait for the drawing kit, which may still draw those of the last job',
+  async (_, make) => {
+    vi.useFakeTimers();
+    const phone = new MiddleCenter();
+    const drawn: string[] = [];
+    const seconds = [40, 1, 1000, 1];
+    phone.delegate = {
+      request({ id, params }) {
+        const draw = () => {
+          drawn.push((params as string[])[0]!);
+          phone.onResponse({ id, code: 0 });
+        };
+        setTimeout(draw, 1000 * seconds.shift()!);
+      },
+    };
+    const kit = new AlgorithmKitClient(phone);
+    const draw = (path: string) => make(kit, path).catch(() => 'too late');
+    const first = draw('/data/app/1');
+    await vi.advanceTimersByTimeAsync(30_000);
+    await expect(first).resolves.toBe('too late');
+    void draw('/data/app/2');
+    await vi.advanceTimersByTimeAsync(11_000);
+    expect(drawn).toEqual(['/data/app/1', '/data/app/2']);
 
-  // A call that is never answered must not block the others for good.
-  void draw('/data/app/3');
-  await vi.advanceTimersByTimeAsync(30_000);
-  void draw('/data/app/4');
-  await vi.advanceTimersByTimeAsync(100_000);
-  expect(drawn.slice(2)).toEqual(['/data/app/4']);
-});
+    // A call that is never answered must not block the others for good.
+    void draw('/data/app/3');
+    await vi.advanceTimersByTimeAsync(30_000);
+    void draw('/data/app/4');
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(drawn.slice(2)).toEqual(['/data/app/4']);
+  },
+);
 
 it('emits what machines answer to a search', async () => {
   const discovery = new DiscoveryClient(hub);
@@ -184,7 +187,7 @@ it('emits what machines answer to a search', async () => {
   expect(once).toHaveBeenCalledOnce();
 });
 
-it('hears no machine where nothing is said', () => {
+it('an empty Bluetooth message is not passed on', () => {
   const bluetooth = new ConfigWifiClient(hub);
   bluetooth.didReceiveDataHandler = vi.fn();
   bluetooth.didDiscoverDeviceHandler = vi.fn();

@@ -21,7 +21,7 @@ test('keeps JSON values under prefixed keys in upper case', () => {
   expect(store.get('missing')).toBe(null);
 });
 
-test('of a storage that was not written down ahead of the end the last notes come back, and no older ones', async () => {
+test('after a crash the last notes come back from the phone, but no older ones', async () => {
   await keepNotes();
   storage().set('alarm', 'on');
   const written = { ...localStorage };
@@ -39,7 +39,7 @@ test('of a storage that was not written down ahead of the end the last notes com
   expect(storage().get('alarm')).toBe('newer');
 });
 
-test('a note that the full storage has refused comes back, and not the one before it', async () => {
+test('a note that the full storage has refused comes back after a restart, not the note before it', async () => {
   await keepNotes();
   storage().set('printing', 'no');
   // Fills the storage, as the page's own writes never fail.

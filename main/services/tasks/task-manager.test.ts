@@ -83,7 +83,7 @@ test('loses none of two updates at the same time', async () => {
   expect(stored.get('a')).toEqual({ id: 'a', x: 1, y: 2 });
 });
 
-test('an update ahead of the first look at the list hides no other task', async () => {
+test('an update before the list was first read hides no other task', async () => {
   const { manager } = manage({ id: 'a' }, { id: 'b' });
   await manager.updateTask({ id: 'c' });
   expect((await manager.readTaskList()).map(({ id }) => id)).toEqual(['a', 'b', 'c']);

@@ -15,7 +15,7 @@ it.each([
   expect(fetch).toHaveBeenCalledWith(sent, undefined);
 });
 
-it('fails with one text, but leaves the end of a request to whoever has ended it', async () => {
+it('fails with one text, but passes the error of an aborted request on', async () => {
   const refused = new TypeError('Failed to fetch');
   const aborted = new DOMException('', 'AbortError');
   vi.spyOn(console, 'error').mockReturnValue();

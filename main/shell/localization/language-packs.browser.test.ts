@@ -59,7 +59,7 @@ const textOf = async (key: string) => {
   return localization.text(key);
 };
 
-test('an empty entry takes nothing away', async () => {
+test('an empty entry in a language pack removes no text', async () => {
   expect(await textOf('menu.open')).toBe('Open');
   expect(localization.supportLangs.map(({ lang }) => lang)).toEqual(['en', 'de']);
 });
@@ -76,7 +76,7 @@ test.each(['', '../main/lang'])('the version "%s" leads to no other folder', asy
   expect(QoApi.fileHelper.delete).not.toHaveBeenCalled();
 });
 
-test('pages hear of newer packs, also where a version begins with a "v"', async () => {
+test('a newer language pack is offered, also if its version begins with a "v"', async () => {
   files[`${PACKS}/manifest.json`] = '{"version":"v1.9.0"}';
   vi.spyOn(QoApi.app, 'getAppVersion').mockResolvedValue('3.1');
   const latest = { version: 'v2.0.0', fileUrl: 'packs.zip' };
@@ -90,14 +90,11 @@ test.each([
   ['1.2.9', '1.2.10', true],
   ['1.2.10', '1.3.0', false],
   ['v1.2.9', '1.2.9', false],
-])(
-  'packs are published by the digits of their versions: behind %s comes %s: %s',
-  (current, next, isNewer) => {
-    expect(localization.compareVersions(current, next)).toBe(isNewer);
-  },
-);
+])('packs are ordered by the numbers of their versions: after %s comes %s: %s', (current, next, isNewer) => {
+  expect(localization.compareVersions(current, next)).toBe(isNewer);
+});
 
-test('of an update that breaks off the rest is fetched again', async () => {
+test('after an interrupted update only the missing rest is fetched again', async () => {
   const latest = { version: '2.0.0', fileUrl: 'packs.zip' };
   Object.assign(files, {
     [`${NEXT}/manifest.json`]: '{"version":"2.0.0","supportLangs":{"en":{"name":"English"}}}',
@@ -151,7 +148,7 @@ test.each<[string, () => unknown]>([
     () => vi.mocked(fileHelper.read2String).mockReturnValueOnce(new Promise(() => undefined)),
   ],
   [
-    'a file service that never answers does not keep them closed either',
+    'a file service that never answers does not keep the pages closed',
     () => {
       vi.mocked(fileHelper.read2String).mockReturnValue(new Promise(() => undefined));
       vi.spyOn(fileHelper, 'read2Str').mockImplementation(read);

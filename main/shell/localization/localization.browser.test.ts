@@ -34,7 +34,7 @@ test('texts that link to each other across two languages are shown as they stand
   ]);
 });
 
-test('a full phone leaves the native screens the texts that they have', async () => {
+test('on a full phone the native screens keep the texts that they have', async () => {
   const { fileHelper } = QoApi;
   const path = fileHelper.getPath(localization.nativeLanguagePath);
   const files: Record<string, unknown> = { [path]: 'old' };

@@ -111,7 +111,7 @@ test.each([
   expect(await made()).toEqual(all);
 });
 
-test('what is chosen for a part stays, also when the parts are made anew, copied or opened', async () => {
+test('the process that is chosen for a part stays when the parts are made again, copied or opened', async () => {
   choose('plate', 'processingType', CUT);
   const chosen = [
     [CUT, false],
@@ -137,7 +137,7 @@ test.each([
   ['laid out in an array', [layOut]],
   ['copied in its array', [layOut, copy]],
   ['laid out in an array of arrays', [layOut, layOut]],
-])('a component whose parts are made by steps is made as before when it is %s', async (_, changes) => {
+])('a component with parts made by steps keeps its processes when it is %s', async (_, changes) => {
   driver.canvas.removeSelected();
   const code = {
     ...TAG,
@@ -164,7 +164,7 @@ test.each([
 test.each([
   ['alone', false],
   ['with its record', true],
-])('a copy that is deleted %s and brought back by an undo is made as it was last', async (_, hasRecord) => {
+])('a copy that is deleted %s and brought back by an undo keeps its last process', async (_, hasRecord) => {
   choose('plate', 'processingType', CUT);
   follow(driver);
   select();
@@ -182,7 +182,7 @@ test.each([
   expect(await made()).toEqual(before);
 });
 
-test('an undo for a part holds also when the parts are made anew', async () => {
+test('an undo for a part still holds when the parts are made again', async () => {
   choose('plate', 'power', 20);
   const [plate] = source.elements;
   const before = structuredClone(source.display(plate!.id));
@@ -192,7 +192,7 @@ test('an undo for a part holds also when the parts are made anew', async () => {
   expect((await made())[0]).toEqual([FILL, false]);
 });
 
-test('undo and redo, which know only the component, bring back what its parts had', async () => {
+test('undo and redo of a component bring back the processes of its parts', async () => {
   const setAll = (type: unknown) => {
     select();
     source.setProcessDataValues('processingType', type);
@@ -214,7 +214,7 @@ test('undo and redo, which know only the component, bring back what its parts ha
   }
 });
 
-test('undo and redo find all parts as they were, also where one was set alone', async () => {
+test('undo and redo bring back all parts, also if one was set alone', async () => {
   const typesMade = async () => (await made()).map(([type]) => type);
   const begun = await typesMade();
   const steps: { id: string; before: DisplayProcessing; after: DisplayProcessing; types: unknown[] }[] = [];
@@ -268,7 +268,7 @@ test('the form shows where a part differs from its component, and sets both', ()
 test.each([
   ['processes of their own', []],
   ['one process', [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }]],
-])('who only looks at parts with %s leaves them as they are made', async (_, operations) => {
+])('selecting parts with %s does not change how they are made', async (_, operations) => {
   const component = driver.canvas.getViewportDisplayObjects()[0]!;
   component.parseJSON({ operations });
   source.setProcessDataValues('power', 77);
@@ -283,7 +283,7 @@ test.each([
   expect(await made()).toEqual(before);
 });
 
-test('an area stays one in a mode that lacks only what was chosen for the rest', async () => {
+test('an area is still filled in a mode that lacks only the process of the other parts', async () => {
   source.setProcessDataValues('processingType', CUT);
   choose('name', 'processingType', FILL);
   const value = 'LASER_CYLINDER';
@@ -294,7 +294,7 @@ test('an area stays one in a mode that lacks only what was chosen for the rest',
   ]);
 });
 
-test('an area stays one when its project is opened on a machine without its type', async () => {
+test('an area is still filled when its project is opened on a machine without its process', async () => {
   const stored = source.projectData;
   stored.get(driver.canvas.id)!.displays.get('tag')!.processingType = 'INTAGLIO';
   open(stored);
@@ -320,7 +320,7 @@ test.each(['selected', 'opened', 'begun', 'copied'])(
   },
 );
 
-test('a photo keeps what a stored project has for its process', () => {
+test('a photo keeps the process that a stored project has for it', () => {
   driver.load([{ ...TAG, id: 'framed', template: [PHOTO] }]);
   select();
   source.setProcessDataValues('power', 77);
@@ -350,7 +350,7 @@ describe('a photo that is copied together with a shape', () => {
     select();
   });
 
-  test('is made like a photo, and the shape like a shape, also in further copies', async () => {
+  test('is engraved like a photo, and the shape processed like a shape, also in further copies', async () => {
     expect(await made()).toEqual([...both, ...both]);
     driver.canvas.getViewportDisplayObjects()[0]!.parseJSON({ props: { width: { value: 3 } } });
     expect(await made()).toEqual([...both, ...both, ...both]);
@@ -390,7 +390,7 @@ describe('shapes that are laid out in an array', () => {
     source.setProcessDataValues('processingType', CUT);
   });
 
-  test('are made as before, also in a copy, in an array of arrays, and when that is taken apart', async () => {
+  test('keep their processes, also in a copy, in an array of arrays, and when that is taken apart', async () => {
     const { canvas } = driver;
     const chosen = await made();
     for (const [step, count] of [
@@ -405,7 +405,7 @@ describe('shapes that are laid out in an array', () => {
     }
   });
 
-  test('are made as before on another canvas, where their photo is still to come', async () => {
+  test('keep their processes on another canvas, where their photo is added later', async () => {
     driver.load([PHOTO]);
     select();
     layOut();

@@ -74,7 +74,7 @@ describe('the records', () => {
     expect(source.data.c1!.displays.line!.data.VECTOR_ENGRAVING!.parameter.customize!.power).toBe(42);
   });
 
-  it('have values for all that another device can do, also one that lacks their mode', () => {
+  it('have values for everything that another device can do, also if it lacks their mode', () => {
     start(fakeExt({ elementDataValues: () => ({ VECTOR_ENGRAVING: { speed: 7 } }) }));
     source.setCanvas('c2');
     source.data.c2!.mode = 'LASER_CYLINDER';
@@ -86,7 +86,7 @@ describe('the records', () => {
     expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
   });
 
-  it('keep to the speed of the present device, whichever they were made for', () => {
+  it('keep within the speed of the present device, whichever device they were made for', () => {
     const slow = fakeExt({ getSpeedScope: () => ({ min: 1, max: 50 }) });
     const speed = () => entry().parameter.customize!.speed;
     source.setProcessParamValues('line', 'speed', 200);
@@ -111,7 +111,7 @@ describe('the records', () => {
     expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
   });
 
-  it('have a type that the mode offers, also when an undo brings one back from another mode', () => {
+  it('have a process that the mode offers, also when an undo brings one back from another mode', () => {
     source.setProcessingType('line', 'VECTOR_CUTTING');
     source.setProcessParamValues('line', 'speed', 300);
     const kept = structuredClone(source.display('line'));
@@ -122,7 +122,7 @@ describe('the records', () => {
     expect(entry().parameter.customize!.speed).toBe(80);
   });
 
-  it('keep the values of a type that the present device lacks', () => {
+  it('keep the values of a process that the present device lacks', () => {
     source.setProcessParamValues('line', 'power', 42);
     DataSourceHolder.update(fakeExt({ elementDataValues: {} }));
     source.setMaterialType('line', { type: 'customize' });
@@ -176,7 +176,7 @@ describe('the device form', () => {
     expect(entry().parameter.official!.speed).toBe(200);
   });
 
-  it('keeps new displays, and plans that come later, within the speed of the mode', () => {
+  it('keeps new displays and late recommended values within the speed of the mode', () => {
     const processingTypeList = source.getProcessingTypes({});
     source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
     source.setMaterial(wood);
@@ -229,7 +229,7 @@ describe('the device form', () => {
     expect(entry().parameter.customize!.speed).toBe(200);
   });
 
-  it('gives the speed back though a laser whose plan has none was chosen in a slower mode', () => {
+  it('gives the speed back, though a laser whose recommended values have none was chosen in a slower mode', () => {
     const processingTypeList = source.getProcessingTypes({});
     const plans = [
       { planType: 'red', power: 30, laser: 'red' },
@@ -255,7 +255,7 @@ describe('the device form', () => {
     expect(['line', 'area'].map((id) => entry(id).parameter.customize!.speed)).toEqual([80, 80]);
   });
 
-  it('gives the speed of a plan or saved set back also when the project was stored in a slower mode', () => {
+  it('gives a recommended or saved speed back, also when the project was stored in a slower mode', () => {
     const processingTypeList = source.getProcessingTypes({});
     const own = {
       id: 'own',
@@ -295,7 +295,7 @@ describe('the device form', () => {
 });
 
 describe('the material', () => {
-  it('brings its recommended values, which win over those in effect', () => {
+  it('brings its recommended values, which replace the present ones', () => {
     source.setProcessParamValues('line', 'power', 1);
     source.setProcessParamValues('line', 'repeat', 5);
     source.setMaterial(wood);
@@ -307,7 +307,7 @@ describe('the material', () => {
     expect(entry('photo').materialType).toBe('customize');
   });
 
-  it('does not slow the laser down by a plan that leaves the speed open', () => {
+  it('does not slow the laser down when its recommended values leave the speed open', () => {
     const stone = {
       id: 8,
       processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 80, speed: null }] },
@@ -324,7 +324,7 @@ describe('the material', () => {
     expect(entry().parameter.official!.speed).toBe(200);
   });
 
-  it('is not burnt as strongly as the one before where its plan leaves the power and the passes open', () => {
+  it('is not burnt with the power and passes of the material before it when its own values leave them open', () => {
     const planOf = (id: number, plan: object) => {
       const plans = [null as never, { planType: 'official', ...plan }];
       source.setMaterial({ id, processingData: { BITMAP_ENGRAVING: plans } });
@@ -360,7 +360,7 @@ describe('the material', () => {
       },
     ],
     ['the other laser', () => source.setLaser('c1', 'line', 'red')],
-  ])('does not keep the power for %s where its plan leaves that open', (_, choose) => {
+  ])('does not keep the power for %s when the recommended values leave that open', (_, choose) => {
     const plans = [{ planType: 'blue', power: 90, speed: 200, laser: 'blue' }];
     const both = [...plans, { planType: 'red', speed: 300, laser: 'red' }];
     source.setMaterial({ ...wood, processingData: { VECTOR_ENGRAVING: both } });
@@ -372,7 +372,7 @@ describe('the material', () => {
     });
   });
 
-  it('leaves the values that a canvas has when it comes from the library once more', () => {
+  it('keeps the values on the canvas when the library loads the material again', () => {
     source.setMaterial(wood);
     entry().parameter.official!.power = 1;
     delete entry().parameter.official!.speed;
@@ -394,7 +394,7 @@ describe('the material', () => {
       'before a stored design is opened',
       () => source.setProjectData(source.projectData, [{ id: 'c1', displays: [line, own] }], [], ''),
     ],
-  ])('brings the plans for another model of machine that is chosen %s, once', (_, open) => {
+  ])('brings the values for another model of machine that is chosen %s, once', (_, open) => {
     source.elements = [own];
     source.setProcessParamValues('line', 'repeat', 5);
     source.setMaterial(wood);
@@ -422,24 +422,27 @@ describe('the material', () => {
   it.each([
     ['was opened', (stored: typeof source.projectData) => source.setProjectData(stored, [canvas], [], '')],
     [
-      'began afresh',
+      'was started anew',
       () => source.resetData([{ ...canvas, mode: 'LASER_PLANE', data: { material: wood.id } }]),
     ],
-  ])('of a project that names no machine is for the one that it %s with', (_, open) => {
-    source.setMaterial(wood);
-    const { projectData } = source;
-    delete projectData.get('c1')!.data.LASER_PLANE!.plansFor;
-    open(projectData);
-    onStrongLaser();
-    expect(entry()).toMatchObject({ materialType: 'official', parameter: { official: { power: 5 } } });
-  });
+  ])(
+    'of a project that names no machine has its values for the machine that the project %s with',
+    (_, open) => {
+      source.setMaterial(wood);
+      const { projectData } = source;
+      delete projectData.get('c1')!.data.LASER_PLANE!.plansFor;
+      open(projectData);
+      onStrongLaser();
+      expect(entry()).toMatchObject({ materialType: 'official', parameter: { official: { power: 5 } } });
+    },
+  );
 
   const withoutPlans = { ...wood, processingData: {} };
   it.each([
-    ['has none for the present one', () => source.batchUpdateOfficialMaterial([withoutPlans])],
-    ['gives way to another one without any', () => source.setMaterial({ ...withoutPlans, id: 8 })],
+    ['has no values for the present model', () => source.batchUpdateOfficialMaterial([withoutPlans])],
+    ['is replaced by a material without values', () => source.setMaterial({ ...withoutPlans, id: 8 })],
     [
-      'has none for what an undo brings back',
+      'has no values for a display that an undo brings back',
       () => {
         const kept = structuredClone(source.display('line'));
         source.batchUpdateOfficialMaterial([withoutPlans]);
@@ -455,7 +458,7 @@ describe('the material', () => {
         source.batchUpdateOfficialMaterial([withoutPlans]);
       },
     ],
-  ])('leaves no values for another model of machine behind when it %s', (_, renew) => {
+  ])('leaves no values for another model of machine when it %s', (_, renew) => {
     source.setMaterial(wood);
     DataSourceHolder.update(fakeExt({ id: 'Strong' }));
     renew();
@@ -466,7 +469,7 @@ describe('the material', () => {
   describe.each([
     ['late', 'Strong'],
     ['on the machine of before', 'Fake'],
-  ])('has its plans again %s', (_, id) => {
+  ])('gets its recommended values again %s', (_, id) => {
     it.each([
       ['the library brings them', () => source.batchUpdateOfficialMaterial([wood])],
       ['a page does', () => source.setMaterial({ ...wood, justUpdateProcessingData: true })],
@@ -478,7 +481,7 @@ describe('the material', () => {
           for (const [id, display] of Object.entries(kept)) source.setDeviceData(id, display);
         },
       ],
-    ])('when %s, beside all that is the user’s own', (_, renew) => {
+    ])('when %s, but changes nothing that the user has set himself', (_, renew) => {
       source.elements = [line, { ...line, id: 'other' }];
       source.setProcessParamValues('line', 'repeat', 5);
       source.setMaterial(wood);
@@ -499,7 +502,7 @@ describe('the material', () => {
     });
   });
 
-  it('has its late plans for the laser that was chosen meanwhile', () => {
+  it('gets its late recommended values for the laser that was chosen meanwhile', () => {
     const plans = ['red', 'blue'].map((laser, at) => ({ planType: 'official', laser, power: 20 + at }));
     const material = { ...wood, processingData: { VECTOR_ENGRAVING: plans } };
     source.setMaterial(material);
@@ -513,7 +516,7 @@ describe('the material', () => {
   it.each([
     ['a copy of the project, made for this machine, is opened', 'Strong'],
     ['the project begins afresh', undefined],
-  ])('gives new displays nothing that is for the machine of before when %s', (_, plansFor) => {
+  ])('gives new displays no values of the last machine when %s', (_, plansFor) => {
     source.setMaterial(wood);
     DataSourceHolder.update(fakeExt({ id: 'Strong' }));
     source.resetData([
@@ -526,25 +529,42 @@ describe('the material', () => {
   });
 
   it.each([
-    ['another one', () => source.setMaterial({ ...weak, id: 8 }), 'official', 5],
+    ['another material', () => source.setMaterial({ ...weak, id: 8 }), 'official', 5],
     ['another machine', onStrongLaser, 'official', 5],
-    ['none', () => source.setMaterial({ id: 0 }), 'customize', 50],
-  ])('holds for what an undo brings back from before %s was chosen', (_, choose, materialType, power) => {
-    source.setProcessParamValues('line', 'repeat', 5);
-    source.setMaterial(wood);
-    source.setProcessParamValues('area', 'power', 70);
-    const { line: kept, area: own } = structuredClone(source.data.c1!.displays);
-    choose();
-    source.setDeviceData('line', kept!);
-    source.setDeviceData('area', own!);
-    expect(entry()).toMatchObject({ materialType, parameter: { [materialType]: { power, repeat: 5 } } });
-    expect(entry('area')).toMatchObject({
-      materialType: 'customize',
-      parameter: { customize: { power: 70 } },
-    });
-  });
+    ['no material', () => source.setMaterial({ id: 0 }), 'customize', 50],
+  ])(
+    'gives its values to a display that an undo brings back from before %s was chosen',
+    (_, choose, materialType, power) => {
+      source.setProcessParamValues('line', 'repeat', 5);
+      source.setMaterial(wood);
+      source.setProcessParamValues('area', 'power', 70);
+      const { line: kept, area: own } = structuredClone(source.data.c1!.displays);
+      choose();
+      source.setDeviceData('line', kept!);
+      source.setDeviceData('area', own!);
+      expect(entry()).toMatchObject({ materialType, parameter: { [materialType]: { power, repeat: 5 } } });
+      expect(entry('area')).toMatchObject({
+        materialType: 'customize',
+        parameter: { customize: { power: 70 } },
+      });
+    },
+  );
 
-  it('holds for what an undo brings back in a project of an older version, too', () => {
+  it.each(['Fake', 'Strong'])(
+    'gives its values on the laser %s to what an undo at a printer brought back',
+    (id) => {
+      source.setMaterial(wood);
+      const kept = structuredClone(source.display('line'));
+      source.setMaterial({ ...weak, id: 8 });
+      DataSourceHolder.update(fakeExt({ id: 'Printer', elementDataValues: () => ({}) }));
+      source.setDeviceData('line', kept);
+      DataSourceHolder.update(fakeExt({ id }));
+      source.batchUpdateOfficialMaterial([{ ...weak, id: 8 }]);
+      expect(entry()).toMatchObject({ materialType: 'official', parameter: { official: { power: 5 } } });
+    },
+  );
+
+  it('gives its values to a display that an undo brings back in a project of an older version, too', () => {
     source.setMaterial(wood);
     const { projectData } = source;
     const { data, displays } = projectData.get('c1')!;
@@ -561,7 +581,7 @@ describe('the material', () => {
     expect(entry().materialType).toBe('customize');
   });
 
-  it('leaves its values behind as the user’s own when it is taken away', () => {
+  it('leaves its values as the user’s own when it is removed', () => {
     source.setMaterial(wood);
     source.setMaterial({ id: 0 });
     expect(source.getOfficialMaterial()).toBeUndefined();
@@ -584,7 +604,7 @@ describe('the material', () => {
     expect(toast).toHaveBeenCalledOnce();
   });
 
-  it('has a plan for another laser, or the user’s values stay with it', () => {
+  it('brings the values for another laser, or keeps the user’s values if it has none', () => {
     const updated = vi.fn();
     source.setMaterial(wood);
     source.on('updateFormData', updated);
@@ -595,7 +615,7 @@ describe('the material', () => {
     expect(updated).toHaveBeenCalledOnce();
   });
 
-  it('stays as it is when a laser is mounted while it is not loaded', () => {
+  it('stays as it is when a laser is mounted before the material is loaded', () => {
     source.setProcessParamValues('line', 'power', 100);
     source.setMaterial(wood);
     source.officialMaterial = { id: 'c1', value: undefined };
@@ -608,7 +628,7 @@ describe('the material', () => {
   });
 
   it.each([() => source.setProcessDataValues('laser', 'red'), () => source.batchUpdateLaser('red')])(
-    'gives way to the defaults of a laser that is chosen and that it has no plan for (%#)',
+    'is replaced by the defaults of a chosen laser for which it has no values (%#)',
     (choose) => {
       // The user's earlier power was meant for something else.
       source.setProcessParamValues('line', 'power', 100);
@@ -686,7 +706,7 @@ describe('the parameter form', () => {
     expect(types).toEqual(['VECTOR_CUTTING', 'VECTOR_CUTTING', 'BITMAP_ENGRAVING']);
   });
 
-  it('shows no shape as engraved that is still cut, as the type was one for photos', () => {
+  it('does not show a shape as engraved that is still cut, when the chosen process is only for photos', () => {
     const canvas = fakeCanvas();
     start(fakeExt(), { canvas, canvasList: new Map() });
     source.setProcessDataValues('processingType', 'VECTOR_CUTTING');
@@ -793,7 +813,7 @@ describe('a copied display', () => {
   it.each([
     [false, 'FILL_VECTOR_ENGRAVING', 'VECTOR_ENGRAVING'],
     [true, 'VECTOR_CUTTING', 'FILL_VECTOR_ENGRAVING'],
-  ] as const)('is made as it shows (filled: %s) though its original is now %s', (isFill, now, type) => {
+  ] as const)('is processed as it looks (filled: %s), though its original is now %s', (isFill, now, type) => {
     source.setProcessingType('line', now);
     const displayJSONs = [{ ...copy, isFill }];
     source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c1', displayJSONs });
@@ -801,7 +821,7 @@ describe('a copied display', () => {
   });
 
   it.each(['line', 'copy'])(
-    'that is a photo is engraved, though it comes from a shape that is cut, or fills its place (id "%s")',
+    'that is a photo is engraved, though it was copied from a shape that is cut, or replaces it (id "%s")',
     (id) => {
       source.setProcessingType('line', 'VECTOR_CUTTING');
       source.display('line').processIgnore = true;
@@ -812,7 +832,7 @@ describe('a copied display', () => {
     },
   );
 
-  it('is cut as before where a photo was in its place for a while', () => {
+  it('is cut as before after a photo was in its place for a while', () => {
     source.setProcessingType('line', 'VECTOR_CUTTING');
     source.setProcessParamValues('line', 'power', 77);
     for (const display of [{ ...photo, id: 'line' }, line])
@@ -883,7 +903,7 @@ describe('a copied display', () => {
     expect(entry('copy').parameter.official!.power).toBe(30);
   });
 
-  it('does not pass its values for those of the other canvas’s material', () => {
+  it('keeps its values as the user’s own when the other canvas’s material has none', () => {
     source.setMaterial(wood);
     source.canvasId = 'c2';
     source.setMaterial({ id: 9, processingData: {} });
@@ -940,7 +960,7 @@ describe('a stored project', () => {
     expect(source.currentModeData).toMatchObject(planned);
   });
 
-  it('gets no values of the material that the project before it had on a canvas with the same id', () => {
+  it('gets no values of a material from the last project’s canvas with the same id', () => {
     const stored = source.projectData;
     source.setMaterial(wood);
     stored.get('c1')!.data.LASER_PLANE!.material = 8;
@@ -1000,7 +1020,7 @@ describe('a stored project', () => {
     expect(entry('area').parameter.customize).toMatchObject({ power: 10 });
   });
 
-  it('keeps its areas while a machine is there that has no types, such as a printer', () => {
+  it('keeps its filled areas on a machine without processes, such as a printer', () => {
     const { canvas } = new CanvasDriver();
     start(fakeExt({ getProcessingTypes: () => [] }), { canvas, canvasList: new Map([['c1', canvas]]) });
     const displays = [{ ...area, type: 'RECT', width: 20, height: 10 }];
@@ -1010,7 +1030,7 @@ describe('a stored project', () => {
     canvas.destroy();
   });
 
-  it('has a type also for a display of which nothing is left', () => {
+  it('has a process also for a display whose record is lost', () => {
     const stored = source.projectData;
     stored.get('c1')!.displays.set('line', {} as never);
     source.setProjectData(stored, [{ id: 'c1', displays: [line] }], [], '');
@@ -1022,7 +1042,7 @@ describe('a stored project', () => {
   });
 
   it.each(['__proto__', 'constructor'])(
-    'changes nothing beyond itself with the type %s',
+    'with the process %s changes nothing beyond itself',
     (processingType) => {
       const display = { type: 'PATH', isFill: false, processingType, data: { CUT: { parameter: {} } } };
       const stored = new Map([['c1', { mode: 'UNKNOWN', data: {}, displays: new Map([['line', display]]) }]]);

@@ -55,18 +55,21 @@ test('a new token brings its own user, who is another one or the same', async ()
   expect([userManager.userId.value, new UserManager().getUserInfo()]).toEqual(['ben', ben]);
 });
 
-test.each([{ code: 0, data: anna }, EXPIRED])('a late answer of %o is not the next user’s', async (late) => {
-  const answer = holdBack('A');
-  userManager.updateUToken('A');
-  const asked = userManager.requestUserInfo();
-  const called = callCloud();
-  userManager.updateUToken('B');
-  await vi.waitFor(() => expect(userManager.userId.value).toBe('ben'));
-  answer.resolve(late);
-  await expect(called).rejects.toThrow();
-  expect(await asked).toBeUndefined();
-  expect([userManager.token, userManager.getUserInfo(), phone.reports]).toEqual(['B', ben, 0]);
-});
+test.each([{ code: 0, data: anna }, EXPIRED])(
+  'a late answer of %o for the last user is not used for the next one',
+  async (late) => {
+    const answer = holdBack('A');
+    userManager.updateUToken('A');
+    const asked = userManager.requestUserInfo();
+    const called = callCloud();
+    userManager.updateUToken('B');
+    await vi.waitFor(() => expect(userManager.userId.value).toBe('ben'));
+    answer.resolve(late);
+    await expect(called).rejects.toThrow();
+    expect(await asked).toBeUndefined();
+    expect([userManager.token, userManager.getUserInfo(), phone.reports]).toEqual(['B', ben, 0]);
+  },
+);
 
 test('without a login the phone is asked, never the cloud', async () => {
   await expect(callCloud()).rejects.toThrow('nobody is signed in');
@@ -92,7 +95,7 @@ test('only a record that names the user is taken for one', async () => {
   expect(userManager.userId.value).toBe('anna');
 });
 
-test('nobody waits for an account service that keeps silent', async () => {
+test('an account service that keeps silent delays the start by only a few seconds', async () => {
   vi.restoreAllMocks();
   vi.useFakeTimers();
   const silent: typeof fetch = (_, request) =>
@@ -109,7 +112,7 @@ test('nobody waits for an account service that keeps silent', async () => {
   vi.useRealTimers();
 });
 
-test('while nobody tells whose a renewed login is, it counts as the same user’s', async () => {
+test('a renewed login counts as the same user’s while the cloud does not tell whose it is', async () => {
   userManager.updateUToken('A');
   await vi.waitFor(() => expect(userManager.userId.value).toBe('anna'));
   answers.A2 = '<html>Bad gateway</html>';
@@ -122,7 +125,7 @@ test('while nobody tells whose a renewed login is, it counts as the same user’
   expect(await new UserManager().confirmUserId()).toBeUndefined();
 });
 
-test('who signs in behind a login that was taken away elsewhere isn’t taken for its user', async () => {
+test('a new login after one that was removed elsewhere does not count as the last user’s', async () => {
   userManager.updateUToken('A');
   await vi.waitFor(() => expect(userManager.userId.value).toBe('anna'));
   answers.A2 = answers.B = '<html>Bad gateway</html>';
@@ -132,7 +135,7 @@ test('who signs in behind a login that was taken away elsewhere isn’t taken fo
   expect(await userManager.confirmUserId()).toBeUndefined();
 });
 
-test('a login that was left stays so though the web view has forgotten that', async () => {
+test('a login that the user has left is not used again, though the web view has forgotten that', async () => {
   const restart = (token: string) => {
     localStorage.setItem('uToken', token);
     const app = new UserManager();
@@ -152,18 +155,18 @@ test('a login that was left stays so though the web view has forgotten that', as
   expect(restart('2 of anna.smith')).not.toBe('');
 });
 
-test('a damaged note of earlier logins locks nobody out', () => {
+test('a damaged note of earlier logins does not prevent a login', () => {
   localStorage.setItem('LEFTLOGINS', 'null');
   userManager.updateUToken('A');
   expect(userManager.token).toBe('A');
 });
 
-test.each([null, 0, {}])('%o is no login of the phone', async (token) => {
+test.each([null, 0, {}])('%o does not count as a login of the phone', async (token) => {
   phone.token = token as never;
   expect(await ModuleBridge.requireUToken()).toBe('');
 });
 
-test('the page of a network’s own sign-in is no answer of the cloud', async () => {
+test('the sign-in page of a network does not count as an answer of the cloud', async () => {
   userManager.updateUToken('A');
   answers.A = '<html>Welcome to our Wi-Fi</html>';
   await expect(callCloud()).rejects.toThrow();
@@ -178,7 +181,7 @@ test('the end of each login is reported once', async () => {
   expect(phone.reports).toBe(2);
 });
 
-test('a phone that goes on offering a login hears of its end anew when the page has taken it again', async () => {
+test('a phone that offers an expired login again is told again that it has expired', async () => {
   phone.token = 'A';
   for (const token of ['A', 'B']) {
     userManager.updateUToken(token);
@@ -187,7 +190,7 @@ test('a phone that goes on offering a login hears of its end anew when the page 
   expect([userManager.token, phone.reports]).toEqual(['A', 2]);
 });
 
-test('the phone’s late answer to the end of a login replaces no newer one', async () => {
+test('the phone’s late answer about an expired login does not replace a newer one', async () => {
   userManager.updateUToken('A');
   phone.token = 'A2';
   const asked = ModuleBridge.handleUTokenExpired();

@@ -39,7 +39,7 @@ test('no more files are taken than there is room for', async () => {
   await vi.waitFor(() => expect(page.find('.ovd-uploader__upload')!.style.display).toBe('none'));
 });
 
-test('of two picks for the last place the second is not handed on', async () => {
+test('the second of two picked files for the last place is not passed on', async () => {
   const afterRead = vi.fn();
   const { names } = mount([], { maxCount: 1, afterRead });
   pick(file('a'));

@@ -46,7 +46,7 @@ test('a toast closes by itself, except with a duration of 0, and only once', () 
   expect(onClose).toHaveBeenCalledTimes(1);
 });
 
-test('what is important and comes while the page is covered is there when the user is back, unless it is old by then', () => {
+test('an important toast that appears while the page is covered is still there for the user, unless it is too old', () => {
   const page = Object.assign(new EventTarget(), { hidden: true });
   const cover = (hidden: boolean) => {
     page.hidden = hidden;

@@ -81,7 +81,7 @@ test('an edge gets softer or sharper, stays as a line or stands out', () => {
   expect(inkIn(0)).toBeGreaterThan(1.3 * inkIn(16));
 });
 
-test('the automatic strength tells the gamma that it took', () => {
+test('the automatic strength returns the gamma that it has used', () => {
   const strengths = [{ gamma: 0.5 }, {}].map((value) =>
     runImageOperations(edge(), [{ name: 'autoStrength', value }]),
   );
@@ -94,7 +94,7 @@ test.each<ImageOperation>([
   { name: 'sketch', value: {} },
   { name: 'emboss', value: {} },
   { name: 'sharpness', value: 0 },
-])('%j takes nothing from the background that a photo was cut out of', (operation) => {
+])('the background that was cut away from a photo does not change the result of %j', (operation) => {
   const subject = Array.from({ length: 32 * 32 }, (_, at) => gray(at % 32 === 21 ? 60 : 110));
   const cutOut = subject.map((color, at): Color => (at % 32 < 20 ? [0, 0, 0, 0] : color));
   const [whole, part] = [subject, cutOut].map((colors) => {
@@ -110,7 +110,7 @@ test.each<[ImageOperation, bare: number]>([
   [{ name: 'sharpness', value: 45 }, 255],
   [{ name: 'autoStrength', value: {} }, 255],
   [{ name: 'autoStrength', value: { materialColor: 'dark' } }, 0],
-])('%j leaves the material bare beside what a photo shows', (operation, bare) => {
+])('%j leaves the material around the subject of a photo blank', (operation, bare) => {
   const isShown = (at: number) => at % 64 < 16 && at < 16 * 64;
   const image = imageOf(
     64,
@@ -144,7 +144,7 @@ test('a region of one colour is cleared up to the line around it', () => {
   expect(colorsOf(image).filter(([, , , alpha]) => alpha === 0)).toHaveLength(7);
 });
 
-test('a slider gives what all effects together would, whichever of them it moves, and of each picture', () => {
+test('a moved slider gives the same picture as running all effects again', () => {
   const live = new LiveEffects();
   const at = (sharpness: number, brightness: number): ImageOperation[] => [
     { name: 'sharpness', value: sharpness },
@@ -161,13 +161,13 @@ test('a slider gives what all effects together would, whichever of them it moves
   }
 });
 
-test('inks', () => {
+test('colours are split into the inks of a printer', () => {
   expect(simpleCmyk(255, 255, 255)).toEqual([0, 0, 0, 0]);
   expect(simpleCmyk(0, 0, 0)).toEqual([0, 0, 0, 1]);
   expect(simpleCmyk(255, 0, 0)).toEqual([0, 1, 1, 0]);
 });
 
-test('dots of ink follow a printer: its black is no mere mix of colours, and paper stays bare', async () => {
+test('dots of ink follow the printer’s profile: black is more than a mix of colours, and paper stays blank', async () => {
   await loadInkProfile();
   const dots = (color: readonly [number, number, number]) =>
     cmykHalftoneDots(

@@ -6,7 +6,7 @@ import { PrintCaliErrorCode } from './print-errors';
 test.each([
   ['can not be deleted', async () => true],
   ['may be there', () => Promise.reject(new Error('timeout'))],
-])('the calibration of another printer that %s does not become the base', async (_, exists) => {
+])('a calibration file of another printer that %s is not used as the base', async (_, exists) => {
   const { ext } = createFakeUvPrinter({ getPrinterCaliFile: () => undefined });
   const remove = async () => {
     throw new Error('locked');
@@ -18,7 +18,7 @@ test.each([
   });
 });
 
-test('half a calibration, as a full phone writes it, never gets to the printer', async () => {
+test('half a calibration, as a full phone writes it, is never sent to the printer', async () => {
   const updatePrinterCaliFile = vi.fn();
   const { ext } = createFakeUvPrinter({ getPrinterCaliFile: () => undefined, updatePrinterCaliFile });
   const read2Buffer = async () => new TextEncoder().encode('{"headOffset":{"X":1');
@@ -31,7 +31,7 @@ test('half a calibration, as a full phone writes it, never gets to the printer',
   expect([files.writeData, updatePrinterCaliFile].map(({ mock }) => mock.calls)).toEqual([[], []]);
 });
 
-test('readings that are given again, since answers got lost, count once', async () => {
+test('readings that are applied again after a lost answer count only once', async () => {
   let own = '{"headOffset":2}';
   const write = async ({ data }: { data: Blob }) => {
     own = await data.text();

@@ -7,7 +7,7 @@ import { feedbackManager } from './feedback-manager';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('who has signed in on the native screens since can send files', async () => {
+test('a user who has just signed in on the native screens can send files', async () => {
   expect(userManager.token).toBe('');
   vi.spyOn(QoApi.kwsAppConfigService, 'getUToken').mockResolvedValue('login');
   const send = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'));
@@ -18,7 +18,7 @@ test('who has signed in on the native screens since can send files', async () =>
   expect(asked?.[1]?.headers).toMatchObject({ utoken: 'login' });
 });
 
-test('behind a photo picker that was closed without an answer the page takes taps', () => {
+test('the page takes taps again after a photo picker that was closed without an answer', () => {
   const show = vi.fn(showToast);
   vi.spyOn(vyxApp, 'modal', 'get').mockReturnValue({ showToast: show } as never);
   vi.spyOn(QoApi.fileHelper, 'openDialog').mockReturnValue(new Promise(() => {}));
@@ -28,7 +28,7 @@ test('behind a photo picker that was closed without an answer the page takes tap
   closeToast();
 });
 
-test('a photo that the phone has in the cloud alone does not pass for sent', async () => {
+test('a photo that is only in the phone’s cloud does not count as sent', async () => {
   vi.spyOn(QoApi.fileHelper, 'fetchFile').mockResolvedValue(new Blob() as never);
   await expect(feedbackManager.uploadMediaFile('/photos/a.jpg', '1')).rejects.toThrow('empty');
 });

@@ -49,7 +49,7 @@ test("a report takes photos in an iPhone's own form as the common ones that the 
 });
 
 test.each(['waits', 'does without them', 'leaves'])(
-  'a report is not sent without photos that still come from the cloud: who %s',
+  'a report is not sent without photos that still come from the cloud: the user %s',
   async (way) => {
     vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: '/tmp/a.jpg', meta: {} });
     const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockResolvedValue();
@@ -72,7 +72,7 @@ test.each(['waits', 'does without them', 'leaves'])(
   },
 );
 
-test('photos that were not sent are told, and can be sent again, also twice', async () => {
+test('the user is told of photos that were not sent, and can send them again, also twice', async () => {
   vi.spyOn(QoApi, 'imageOptimize').mockRejectedValue(new Error('no optimiser'));
   const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValue(new Error('offline'));
   const { app, container, uploader } = await choose(['/photos/a.png', '/photos/b.png']);
@@ -89,7 +89,7 @@ test('photos that were not sent are told, and can be sent again, also twice', as
   app.unmount();
 });
 
-test('whoever has a machine at work can leave a report that is still on its way', async () => {
+test('the user can leave the page while his report is still being sent', async () => {
   const { app } = mount(FeedbackModel, { show: true });
   useViewModel(FeedbackViewModel).updateState({ feedbackLoading: true });
   await vi.waitFor(() => {
@@ -101,7 +101,7 @@ test('whoever has a machine at work can leave a report that is still on its way'
   app.unmount();
 });
 
-test('whoever has left a report hears that it was not sent, also if he looks away for a while', async () => {
+test('a user who has left a report is told that it was not sent, long enough to be seen later', async () => {
   const show = vi.fn<(toast: { icon: string; duration: number }) => void>();
   vi.spyOn(vyxApp, 'modal', 'get').mockReturnValue({ showToast: show } as never);
   vi.spyOn(feedbackUtils, 'getAppVersions').mockRejectedValue(new Error('offline'));

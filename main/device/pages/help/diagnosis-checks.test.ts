@@ -58,7 +58,7 @@ test.each<[string, DiagnosedDevice, Partial<DiagnosisPhone>, object]>([
   expect(await diagnose(device, answers)).toEqual(expected);
 });
 
-test('a run that nobody watches any more ends before its next check', async () => {
+test('a diagnosis whose page was closed ends before its next check', async () => {
   const ping = vi.fn(async () => true);
   expect(await diagnose(boundLaser, { ping }, 3)).toMatchObject({ vpn: 'pending' });
   expect(ping).not.toHaveBeenCalled();

@@ -78,7 +78,7 @@ it.each([
   { hasButton: false, isGivenUp: true },
   { hasButton: true, isGivenUp: false },
 ])(
-  'a tap that has failed counts only for who presses the button of the machine: %o',
+  'a tap is given up when its time is over, unless the machine waits for its button: %o',
   async ({ hasButton, isGivenUp }) => {
     vi.useFakeTimers();
     vi.spyOn(deviceManager, 'lastTap', 'get').mockReturnValue(7);
@@ -99,7 +99,7 @@ it('fails for a machine that is no longer listed', async () => {
   expect(model.uiEffect.showToast).toBeDefined();
 });
 
-it('a phone that does not answer whether the network is allowed keeps nobody from his machines', async () => {
+it('a phone that does not tell whether the network is allowed does not block the list', async () => {
   vi.useFakeTimers();
   vi.spyOn(PlatformUtil, 'requestNetPermission').mockReturnValue(new Promise(() => {}));
   const scan = vi.spyOn(onlineDeviceManager, 'scanDevice').mockResolvedValue();
@@ -112,7 +112,7 @@ it('a phone that does not answer whether the network is allowed keeps nobody fro
 });
 
 it.each([true, false])(
-  'who refuses the local network still reaches his machines through the cloud: %s',
+  'a user who refuses the local network still reaches his machines through the cloud: %s',
   async (isOnline) => {
     vi.spyOn(PlatformUtil, 'requestNetPermission').mockResolvedValue(false);
     const scan = vi.spyOn(onlineDeviceManager, 'scanDevice').mockResolvedValue();

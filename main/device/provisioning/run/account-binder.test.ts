@@ -35,7 +35,7 @@ const ADDED = ['bindSuccess', 'tokenInitSettled'];
 
 test.each<[string, (binding: Binding) => void, string[]]>([
   [
-    'ahead of the end of its link',
+    'before the end of its link',
     ({ binder, join }) => {
       join();
       void binder.onLinkLost();
@@ -43,7 +43,7 @@ test.each<[string, (binding: Binding) => void, string[]]>([
     ADDED,
   ],
   [
-    'behind the end of its link, which the popup takes for the end of the run',
+    'after the end of its link, which the popup takes for the end of the run',
     ({ binder, join }) => {
       void binder.onLinkLost();
       binder.reset();

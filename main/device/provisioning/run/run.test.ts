@@ -25,12 +25,12 @@ describe('the machine that is meant', () => {
     { strengths: [-70, -55, -60], nearest: 1 },
     { strengths: [-60, -60], nearest: 1 },
     { strengths: [-90, 0, undefined], nearest: 0 },
-  ])('of $strengths it is number $nearest', ({ strengths, nearest }) => {
+  ])('is the strongest one: of $strengths number $nearest', ({ strengths, nearest }) => {
     const devices = strengths.map((rssi, index) => ({ uuid: String(index), rssi }));
     expect(strongestDevice(devices)?.uuid).toBe(String(nearest));
   });
 
-  it('is not one that is barely heard', () => {
+  it('is not a machine with a very weak signal', () => {
     expect([-100, -101, undefined].map((rssi) => isNear({ uuid: '1', rssi }))).toEqual([true, false, false]);
   });
 });
@@ -64,7 +64,7 @@ it('is looked for only where the phone says that it is ready', async () => {
   });
 });
 
-it('is found in the account beside what the cloud does not know', async () => {
+it('is found in the account, though the cloud’s list has gaps', async () => {
   const list = [null, { id: 7, sn: 'SN7', domain: null, isOnline: 1 }];
   const http = { send: async () => ({ data: { code: 0, data: { list } } }) as never };
   const account = new AccountDevices({ http, getToken: () => 'token', getHost: () => 'host' }, () => {});
@@ -135,7 +135,7 @@ describe('the permanent token', () => {
     },
   );
 
-  it('is asked for once, and a late reply counts no more', async () => {
+  it('is asked for once, and a late reply is ignored', async () => {
     void token.start({ mqttDeviceId: '7', protocolVer: 1 });
     void token.start({ mqttDeviceId: '7', protocolVer: 1 });
     await pass(6000);
@@ -176,7 +176,7 @@ it('moves passwords of earlier versions into the protected storage', async () =>
   expect([await passwords.find('Home'), await passwords.find('Work')]).toEqual([undefined, 'other']);
 });
 
-it('a password that the phone finds late is not that of the network that was chosen since', async () => {
+it('a password that the phone finds late is not used for another network that was chosen meanwhile', async () => {
   const found: Record<string, (password?: string) => void> = {};
   const find = (name: string) =>
     new Promise((resolve) => {

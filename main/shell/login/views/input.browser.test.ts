@@ -22,7 +22,7 @@ test('the enter key of a phone’s keyboard, whose keys have no code, signs in',
   expect(onKeypressEnter).toHaveBeenCalledOnce();
 });
 
-test('whose account it is does not stand in the log', async () => {
+test('the account name is not written into the log', async () => {
   const log = vi.spyOn(console, 'info').mockReturnValue();
   const events = EventLogger.getInstance();
   events.start();

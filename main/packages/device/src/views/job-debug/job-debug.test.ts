@@ -17,7 +17,7 @@ test.each([
   [-1, '00:00'],
 ])('%i ms is %s', (ms, text) => expect(durationText(ms)).toBe(text));
 
-test('the history hears of watched fields only', () => {
+test('the history notes watched fields only', () => {
   const state = { stage: 'IDLE', uploadProgress: 0 } as JobSnapshot;
   expect(historyEntry(state, undefined, '')?.changedFields).toEqual(['(初始)']);
   expect(historyEntry({ ...state, uploadProgress: 50 }, state, '')).toBeUndefined();

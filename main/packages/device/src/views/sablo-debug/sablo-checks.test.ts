@@ -25,7 +25,7 @@ test('the checks tell what the surface answers, and go on after a fault', async 
   expect(errorSummary(new Error('late'))).toBe('late');
 });
 
-test('a setting that was not read does not pass for off', () => {
+test('a setting that was not read does not count as off', () => {
   const lines = Object.fromEntries(sabloLines({ workingMode: 'HANDLE', flameAlarm: false }, false));
   expect(lines['移动即停 workingMode:']).toBe('关（HANDLE）');
   expect(lines['火焰报警 flameAlarm:']).toBe('关');
