@@ -128,7 +128,7 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
     }),
 
     get('listWifi', '/wifi/ap-list', { timeout: 10_000, transformResult: readNetworks }),
-    put('configWifi', '/wifi/credentials', { noLog: true }),
+    put('configWifi', '/wifi/credentials', { noLog: true, requiresLocal: true }),
     get('ip', '/wifi/interfaces', { transformResult: readWlanAddress }),
 
     get('getStatus', RUNTIME, { mqtt: true }),

@@ -186,7 +186,7 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
 
     // Its network.
     { name: 'listWifi', url: '/wifi/ap-list', timeout: 10_000, transformResult: readNetworks },
-    put('configWifi', '/wifi/credentials', { type: 'request', noLog: true }),
+    put('configWifi', '/wifi/credentials', { type: 'request', noLog: true, requiresLocal: true }),
     { name: 'ip', url: '/wifi/interfaces', transformResult: readWlanAddress },
     { name: 'getSsid', url: '/wifi/connected-ssid' },
     {

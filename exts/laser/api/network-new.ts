@@ -128,7 +128,11 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
 
   // Network and log.
   { name: 'listWifi', url: '/wifi/ap-list', transformResult: readNetworks },
-  put('configWifi', '/wifi/credentials', { data: { is_encryption: false }, noLog: true }),
+  put('configWifi', '/wifi/credentials', {
+    data: { is_encryption: false },
+    noLog: true,
+    requiresLocal: true,
+  }),
   { name: 'getHostpotInfo', url: '/wifi/credentials', noLog: true },
   { name: 'ip', url: '/device/machineInfo', transformResult: (info) => info?.ip?.['wlan0-ip'] },
   { name: 'log', url: '/log', timeout: 60_000 },
