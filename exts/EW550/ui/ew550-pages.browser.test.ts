@@ -64,6 +64,18 @@ test('the settings page writes what is valid, and says what is not', async () =>
   page.unmount();
 });
 
+test('a message shows a version as text, whatever the cloud has named', async () => {
+  const { ext, said } = createPress();
+  const page = mountForTest(DeviceSettings, { ext });
+  const latestVersion = '2<img src="x">';
+  ext.checkFirmwareHasUpdate = async () => ({ shouldUpdate: true, latestVersion }) as never;
+  press('检测固件更新');
+  await vi.waitFor(() => expect(said).toHaveLength(1));
+  const message = Object.assign(document.createElement('p'), { innerHTML: said[0] });
+  expect(message.textContent).toContain(latestVersion);
+  page.unmount();
+});
+
 test('a process whose values the press refuses does not change the chosen material either', async () => {
   const { ext, apis, said } = createPress();
   apis.setConfigs.mockImplementation(async ({ data }) => {
