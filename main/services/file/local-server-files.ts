@@ -34,10 +34,12 @@ function withinLimit<T>(ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
   });
 }
 
+const IOS_BASE = 'vyxfetch:/';
+
 /** The address to which the page sends files. iOS has its own scheme for this. */
 export function getWriteBase(host?: string): string {
   const isIosApp = !gLinkGlobal.isBrowser() && !gLinkGlobal.gLinkIsAndroid;
-  return isIosApp ? 'vyxfetch:/' : getLocalServerBase(host);
+  return isIosApp ? IOS_BASE : getLocalServerBase(host);
 }
 
 /** Sends content that is too large for a bridge message to the phone's local server. */
@@ -48,10 +50,12 @@ export function postToLocalServer(
 ): Promise<SaveAnswer> {
   const search = Object.entries(query).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
   return withinLimit(async (signal) => {
+    // WebKit doesn't give the content of a blob to the app's own scheme, so the file would be empty.
+    const isLost = base === IOS_BASE && body instanceof Blob;
     const response = await fetch(`${base}/savefile?${search.join('&')}`, {
       method: 'post',
       headers: { ...HEADERS, 'Content-Type': 'application/octet-stream' },
-      body,
+      body: isLost ? await body.arrayBuffer() : body,
       signal,
     });
     // Checked by the status, as the body of an error has no fixed form.
