@@ -257,7 +257,7 @@ export abstract class KGraphic extends Display {
     this.hitArea = new Rectangle(x - growX, y - growY, width + 2 * growX, height + 2 * growY);
   }
 
-  /** Adds a band along a segment to the area that can be hit. */
+  /** Only a band along the segment can be hit. */
   addLineHitArea(from: Point, to: Point, halfWidth = 1): void {
     const angle = Math.atan2(to.y - from.y, to.x - from.x);
     const round = (value: number) => Math.round(value * 10) / 10 + 0;

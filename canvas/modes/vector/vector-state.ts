@@ -125,7 +125,7 @@ export function restingPositions({
   );
 }
 
-/** Adds anchors to the selection, but only those on the same contours as the selected ones. */
+/** The added anchors that can join the selection: those on the contours of the selected ones, or all if none is selected. */
 export function sameContours(
   lists: AnchorLists,
   selected: readonly string[],

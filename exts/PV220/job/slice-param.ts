@@ -19,18 +19,18 @@ export interface LayerImages {
   mask: string;
 }
 
-/** Names of files are those in the element's folder. */
+/** File names are those in the element's folder. */
 export interface SliceRequest extends ElementSettings {
   inputDir: string;
   outputDir: string;
   sourceImg: string;
   depthImg: string;
-  /** The whole area of a raised print in white. */
+  /** A picture that covers the whole area of a raised print in white. */
   reliefWhiteBaseImg?: string;
   processingType?: string;
   customLayeredImgs?: LayerImages[];
   depthNormalize: boolean;
-  /** Pixels of the pictures. */
+  /** How many pixels of the pictures make a mm. */
   mmToPx: number;
 }
 
@@ -40,7 +40,7 @@ export interface LayerDescription {
   imgName: string;
 }
 
-/** What the slicer makes of one element. */
+/** The order for the slicer to slice one element. */
 export interface SliceParam {
   input_dir: string;
   output_dir: string;
@@ -57,7 +57,7 @@ export const chamferRadiusOf = ({ edgeWidth = 0 }: ElementSettings, mmToPx: numb
 export const chamferModeOf = ({ edgeChamfer = 'vertical' }: ElementSettings): string =>
   ownEntry(chamferCurveType, edgeChamfer) ?? 'none';
 
-/** Which white a printer with several of them takes. */
+/** The kind of white ink that a printer with several kinds uses. */
 export const whiteKindOf = (
   { whiteInkType }: ElementSettings,
   { settings, printer }: PrintJob,
@@ -156,7 +156,7 @@ function layerParameter(
     dynamic_mask_min_area: Math.round(5 * mmToPx),
     white_ink_min_color_alpha: 15,
     ...(whiteInks.includes(inkType) && shrinkPx > 0 && { white_shrink_radius_px: shrinkPx }),
-    // The steps between slices are blurred.
+    // Blurs the steps between slices.
     ...(isRaised && {
       anti_step_mode: 'dither',
       depth_residual_strength: 1,

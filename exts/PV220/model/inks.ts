@@ -26,10 +26,10 @@ const layers: Readonly<Record<FluorInkMode, readonly string[]>> = {
   VyCW: ['VY', 'C', 'W'],
 };
 
-/** From the bottom. */
+/** The layers of a mode with fluorescent ink, from the bottom. */
 export const fluorInkLayers = (mode: unknown): string[] => [...(ownEntry(layers, String(mode)) ?? layers.Vr)];
 
-/** Only printers with two UV heads have the fluorescent inks; the others print gloss in their place. */
+/** Only printers with two UV heads have the fluorescent inks. All others print gloss instead. */
 export const printableInks = (inks: readonly string[], sku: unknown): string[] =>
   inks.map((ink) => (sku !== UvSku.DOUBLE_UV && (ink === 'VR' || ink === 'VY') ? 'V' : ink));
 
@@ -43,5 +43,5 @@ export function inksWithGloss(inks: readonly string[], gloss: GlossType | undefi
 }
 
 export const whiteInks: readonly string[] = ['W', 'SW', 'HW'];
-/** Of an element with white ink, in mm. */
+/** How far white ink ends before an element's edge, in mm. */
 export const DEFAULT_WHITE_SHRINK = 0.05;
