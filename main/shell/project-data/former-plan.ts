@@ -64,7 +64,8 @@ export function leavePlan(
   entry: ProcessingEntry,
   former: FormerPlan,
 ): void {
-  if (entry.materialType === MaterialType.OFFICIAL && (former.isForeign || entry.missingPlan)) {
+  const isLost = former.isForeign || entry.missingPlan || !table.defaults[type];
+  if (entry.materialType === MaterialType.OFFICIAL && isLost) {
     const names = namesOfPlan(table, type, entry, former);
     setCustomize(entry, withDefaults(table, type, entry, names));
     entry.materialType = MaterialType.CUSTOMIZE;
