@@ -11,8 +11,9 @@ export function assertStillFree(ext: ReportingExt & { readonly hasUntoldJob?: bo
 }
 
 /**
- * To be called before a start that the user doesn't order at that moment. Without the LAN he may have left the machine, or
- * what the last job has left may be burning. Warnings of a mere risk don't count, as a machine may repeat them all day.
+ * To be called before a start that the user doesn't order at that moment. Fails without the LAN, as he may have left the
+ * machine, and if it has reported a flame since `begunAt`, as what the last job has left may be burning. Warnings of a mere
+ * risk don't count, as a machine may repeat them all day.
  */
 export function assertMayBegin(
   ext: Pick<DeviceExtBase, 'connector' | 'deviceErrorManager'>,

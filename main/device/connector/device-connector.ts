@@ -78,7 +78,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private userConnects = 0;
   /** The user waits for the connection, and had none before. */
   private isAwaited = false;
-  /** The machine has refused the app on the LAN. Only the user's next tap may ask it again. */
+  /** The machine has refused the app on the LAN. Unless the refusal passes, only the user's next tap may ask it again. */
   isRefused = false;
   /** Stops the timer that forgets a passing refusal, so that it doesn't remove a later one that lasts. */
   private keepRefusal = () => {};
