@@ -22,7 +22,8 @@ test.each([
   await linkForTest(ext, machine);
   const heard: string[] = [];
   machine.on('command', ({ path }) => void heard.push(path));
-  const configWifi = () => ext.apis!.configWifi!({ data: { username: 'Workshop', passwd: 'orvel123' } });
+  const apis = ext.apis as unknown as Record<'configWifi', (request: object) => Promise<unknown>>;
+  const configWifi = () => apis.configWifi({ data: { username: 'Workshop', passwd: 'orvel123' } });
   await configWifi();
   expect(heard).toContain('/wifi/credentials');
   heard.length = 0;
