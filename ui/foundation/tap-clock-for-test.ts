@@ -4,7 +4,8 @@ import { LATE_MS, tapClock } from './late-taps';
 /** Stops the clock for taps during one test. So even on a slow computer, a tap is only late when the test says so. */
 export function holdTapClock() {
   const { now } = tapClock;
-  let time = now();
+  // A whole number, as WebKit's times (409.00000000000006) plus LATE_MS may be rounded to less.
+  let time = Math.ceil(now());
   tapClock.now = () => time;
   onTestFinished(() => {
     tapClock.now = now;
