@@ -1694,6 +1694,11 @@ describe('its cameras', () => {
     const kit = vi.spyOn(kitOf(ext) as Required<CameraKit>, 'correctImageGVCameraSync');
     onTestFinished(() => kit.mockRestore());
     kit.mockImplementationOnce((options) => sleep(1500).then(() => correct!(options)));
+    const { fileHelper } = ext;
+    const findFile = fileHelper.statFile.bind(fileHelper);
+    const late = vi.spyOn(fileHelper, 'statFile');
+    onTestFinished(() => late.mockRestore());
+    late.mockImplementationOnce((file) => sleep(50).then(() => findFile(file)));
     await Promise.all([5, 3].map((thickness) => ext.correctBgImgWithThickness(thickness)));
     expect((await picture()) === expected).toBe(true);
   });

@@ -134,10 +134,13 @@ export class Cm420Camera {
   async correctBgImgWithThickness(thickness = this.getThickness()): Promise<string | undefined> {
     const { appDataPath, fileHelper } = this.ext;
     const source = photoPath(this.ext, 'globalSrc').replace(`${appDataPath}/`, '');
-    const taken = await fileHelper.statFile(source);
-    // The file may be left from an earlier start of the app.
-    if (!taken || hasPassed(PICTURE_MS, taken.mtimeMs || Date.now())) return undefined;
-    return this.whileLoading(() => this.correctOrFallback(thickness, farJob));
+    // The question for the file belongs to the turn: its answers may come in another order than the thicknesses.
+    return inTurn(photoPath(this.ext, farJob.correctKey), async () => {
+      const taken = await fileHelper.statFile(source);
+      // The file may be left from an earlier start of the app.
+      if (!taken || hasPassed(PICTURE_MS, taken.mtimeMs || Date.now())) return undefined;
+      return this.whileLoading(() => correctImage(this.ext, thickness, farJob));
+    });
   }
 
   // The near camera.
