@@ -22,7 +22,7 @@ export function emitAuthState(event: AuthStateEvent): void {
 
 export type AuthBlockedCode = 406 | 409 | 410 | 503;
 
-/** The machine refuses this app for now. The app doesn't try again by itself, as each attempt would bother the user. */
+/** The machine refuses this app. The app doesn't try again by itself, as each attempt would bother the user. */
 export class AuthBlockedError extends Error {
   override readonly name = 'AuthBlockedError';
 
