@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { phone, errors, machineOf, call, lastPush, connect } = await startNativeScreens({ speed: 20 });
+const { phone, page, errors, machineOf, call, lastPush, connect } = await startNativeScreens({ speed: 20 });
 
 test.each(['LR310SIM0008', 'LR350SIM0009'])(
   'the native screens focus %s and run their own program',
@@ -39,6 +39,22 @@ test.each(['LR310SIM0008', 'LR350SIM0009'])(
     expect(errors).toEqual([]);
   },
 );
+
+test('a thickness typed with a comma counts as it is, and an emptied one moves nothing', async () => {
+  const heights: unknown[] = [];
+  machineOf('LR310SIM0008').on('command', ({ data }) => {
+    if (data?.action === 'goTo') heights.push(data.z);
+  });
+  await connect('LR310SIM0008');
+  await page.getByRole('button', { name: 'LR310/LR350 调试' }).click();
+  await page.getByText('我已确认设备旁有人').click();
+  for (const typed of ['', '3,5']) {
+    await page.getByLabel('厚度').fill('');
+    await page.getByLabel('厚度').pressSequentially(typed);
+    await page.getByRole('button', { name: '对焦到 该厚度' }).click();
+  }
+  await expect.poll(() => heights).toEqual([27]);
+});
 
 test.each(['LR350SIM0009', 'LR360SIM0004', 'LR390SIM0091', 'CM420SIM0042', 'PV210SIM0030'])(
   'the native screens update the firmware of %s',

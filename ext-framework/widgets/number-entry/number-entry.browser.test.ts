@@ -80,6 +80,18 @@ test('the first key on the phone’s sheet replaces the number, and what is type
   expect(inputs[0]!.value).toBe(600);
 });
 
+test('a number that an input method still composes is whole when Enter confirms it', () => {
+  const confirmCallback = vi.fn();
+  page = mountForTest(FloatingNumberKeyboard, { inputs: [{ value: 7 }], confirmCallback });
+  const input = find<HTMLInputElement>('.custom-number-keyboard-wrapper input');
+  input.focus();
+  input.dispatchEvent(new CompositionEvent('compositionstart'));
+  input.value = '3,5';
+  input.dispatchEvent(new InputEvent('input'));
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(confirmCallback.mock.calls).toEqual([[[{ value: 3.5 }]]]);
+});
+
 test('the pad’s keyboard turns the sign, rounds, and keeps the last value of an emptied field', async () => {
   const confirmCallback = vi.fn();
   const inputs = [

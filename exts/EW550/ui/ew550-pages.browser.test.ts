@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { find, findAll, preparePage, texts } from '@/ext-framework/widgets/page-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
@@ -121,6 +122,13 @@ test('the debug page logs every call, also one that can not be made', async () =
   await type('configs (JSON)', '{');
   run('setProcessConfigs');
   await vi.waitFor(() => expect(newest()).toMatch(/失败.*setProcessConfigs.*JSON 解析失败/));
+  await type('select:', '');
+  await nextTick();
+  run('setSelect');
+  await nextTick();
+  expect(newest()).toContain('setProcessConfigs');
+  await type('select:', '2');
+  await nextTick();
   apis.setConfigs.mockRejectedValue({ code: 500, message: 'refused' });
   run('setSelect');
   await vi.waitFor(() => expect(newest()).toMatch(/失败.*setSelect.*"code": 500/s));

@@ -41,6 +41,7 @@ const stores = { hasMedia: false, isMediaStored: false, isMachineLogStored: true
 const nothing = { otherIssue: '', description: '', contact: '' };
 test.each([
   ['an empty free report', FeedbackCustom, nothing, stores, false],
+  ['a free report of blanks', FeedbackCustom, { ...nothing, description: ' ', contact: '\n' }, stores, false],
   ['one with a contact', FeedbackCustom, { ...nothing, contact: 'me' }, stores, true],
   ['one with photos', FeedbackCustom, nothing, { ...stores, hasMedia: true, isMediaStored: true }, true],
   [

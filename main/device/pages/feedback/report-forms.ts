@@ -72,5 +72,5 @@ export function canSubmit(
 ): boolean {
   if (hasMedia && !isMediaStored) return false;
   if (form.issues.length) return isMachineLogStored && issueText(form, entries, (key) => key) !== '';
-  return hasMedia || entries.description !== '' || entries.contact !== '';
+  return hasMedia || entries.description.trim() !== '' || entries.contact.trim() !== '';
 }

@@ -1,6 +1,6 @@
 import { createPinia } from 'pinia';
 import { afterEach, expect, test, vi } from 'vitest';
-import { type Component, createApp } from 'vue';
+import { type Component, createApp, nextTick } from 'vue';
 import { createI18n } from 'vue-i18n';
 import { sleep } from '@/common/timing';
 import { QoApi } from '@/main/services/facade';
@@ -86,6 +86,22 @@ test('the user is told of photos that were not sent, and can send them again, al
   await vi.waitFor(() => expect(uploader.feedBackMediasStatusOK).toBe(true));
   expect(send.mock.lastCall?.[0]).toBe('/photos/b.png');
   expect(container.querySelector('[role="alert"]')).toBeNull();
+  app.unmount();
+});
+
+test('a blank at the end of a report stays while the user writes on', async () => {
+  const { app } = mount(FeedbackModel, { show: true });
+  const field = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLTextAreaElement>('.report textarea');
+    expect(found).not.toBeNull();
+    return found!;
+  });
+  for (const text of ['the bed', 'the ']) {
+    field.value = text;
+    field.dispatchEvent(new InputEvent('input'));
+    await nextTick();
+  }
+  expect(field.value).toBe('the ');
   app.unmount();
 });
 
