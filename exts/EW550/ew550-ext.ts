@@ -64,7 +64,9 @@ export type Ew550Info = CloudReportInfo &
 /** The number that "chooses" a material which is not in the list yet. */
 const NEW_MATERIAL = 11;
 
+/** The machine has a code of its own for Chinese. */
 const toDeviceLanguage = (language: string) => (language === 'CH' ? 'CN' : language);
+const toAppLanguage = (language: unknown) => (language === 'CN' ? 'CH' : language);
 
 /** The heat press and vacuum former. It works on its own: the app only manages its materials and settings. */
 export class Ew550Ext extends CloudReportExt<Ew550Info> {
@@ -189,8 +191,13 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     if (config) this.updateDeviceInfo(config);
   }
 
-  takeInfo(info?: PlainRecord): void {
-    if (!info) return;
+  override handleDeviceInfo(info: PlainRecord): PlainRecord {
+    return 'language' in info ? { ...info, language: toAppLanguage(info.language) } : info;
+  }
+
+  takeInfo(told?: PlainRecord): void {
+    if (!told) return;
+    const info = this.handleDeviceInfo(told);
     this.recordFontSupportDeclaration(info);
     this.updateDeviceInfo(info);
     this.updateName(info.deviceName);
@@ -203,7 +210,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   /** The native screens get the machine's own record, together with the fields that every alarm has. */
   handleDeviceAlarm(alarm: PlainRecord): void {
     this.logInfo('alarm', alarm);
-    const { code = alarm.type, isRaised } = infoRecord(alarm) ?? {};
+    const { code = alarm.code ?? alarm.type, isRaised } = infoRecord(alarm) ?? {};
     const error = { code: String(code ?? 'ALARM'), msg: 'device.ew550.alarm', isShowCode: true };
     this.emitExtMsg('ext:device:alarm', { ...toDeviceAlarm(error, this), ...alarm });
     if (isRaised === false) {

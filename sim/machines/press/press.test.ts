@@ -29,6 +29,15 @@ test('a press has the name that another phone has given it', async () => {
   expect(ext.deviceInfo.name).toBe('Workshop');
 });
 
+test('the language keeps the code of the app, whatever the press calls it', async () => {
+  const { ext } = await connect();
+  await ext.setLanguage('CH');
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.language).toBe('CH');
+  ext.deviceMqttMsgParsing({ url: '/device/info', data: { info: { language: 'CN' } } });
+  expect(ext.deviceInfo.language).toBe('CH');
+});
+
 test('what a press reports while the cloud looks up its last reports is newer than those', async () => {
   const { ext, machine, namesOf } = await connect();
   const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
@@ -490,6 +499,15 @@ test('an alarm is shown with the name of the press and a sentence, until it is o
   ]);
   machine.setSwitches({ overheated: false } as never);
   await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
+});
+
+test('a second alarm does not pass for the first, wherever the press names their codes', async () => {
+  const { ext } = await connect();
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined as never);
+  for (const alarm of [{ code: 101 }, { info: { code: 102 } }, { code: 103, info: {} }])
+    ext.deviceMqttMsgParsing({ url: '/v1/device/alarm', data: { level: 'error', ...alarm } });
+  expect(ext.deviceErrorManager.errorModalList.map(({ code }) => code)).toEqual(['103', '102', '101']);
 });
 
 test('an error of the press is shown though its alarm was lost, and otherwise only once', async () => {
