@@ -147,3 +147,23 @@ test('the slow upload of a correction does not cost the user the next one, which
   expect(files.get('/App/result.json')).toBe(next);
   vi.unstubAllGlobals();
 });
+
+test('a cloud that never answers is given up, at the question as at the file', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort());
+  const logError = vi.fn();
+  const fileHelper = { exists: async () => false };
+  const snResourcePath = { consistencyJsonPath: 'correction.json', consistencyHashPath: 'hash.txt' };
+  const ext = { fileHelper, snResourcePath, appDataPath: '/App', deviceInfo: { snCode: 'SN' }, logError };
+  for (const silent of ['/query', '/SN.json']) {
+    vi.stubGlobal('fetch', (address: string, { signal }: RequestInit) =>
+      address.includes(silent)
+        ? new Promise((_, reject) => signal?.aborted && reject(signal.reason))
+        : Response.json({ code: 0, data: { calibrationFile: 'http://store/SN.json' } }),
+    );
+    await downloadConsistencyFromCloud(ext as never);
+  }
+  expect(logError).toHaveBeenCalledTimes(2);
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});

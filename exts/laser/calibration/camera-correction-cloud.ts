@@ -13,6 +13,11 @@ const LOG = '[consistencyCali][cloud]';
 /** The cloud has no correction of this machine. */
 const NO_RECORD = 30_002;
 const LOCAL = 'local-';
+/**
+ * Every photo of the bed asks the cloud. Some networks never answer, and the questions would take all of the few connections
+ * that a browser keeps to a server.
+ */
+const ANSWER_MS = 60_000;
 
 type CorrectedLaser = LaserWith<'snResourcePath'>;
 
@@ -28,7 +33,7 @@ async function callCloud<T>(
 ): Promise<T | undefined> {
   const headers = { 'x-auth-static-token': cameraCorrections.staticToken, ...init.headers };
   const address = `${storeService(readEnvironment())}/v2/store/device/calibration/${what}${search}`;
-  const response = await fetch(address, { ...init, headers });
+  const response = await fetch(address, { ...init, headers, signal: AbortSignal.timeout(ANSWER_MS) });
   const { code, message, data } = await response.json();
   if (what === 'query' && code === NO_RECORD) return undefined;
   if (code !== 0) throw new Error(`${what} failed: code=${code} message=${message}`);
@@ -135,7 +140,8 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
       return ext.logInfo(`${LOG} 本地与服务端一致，跳过下载`);
     }
     // All corrections have the same address, for which web views would answer with an old copy.
-    const response = await fetch(record.calibrationFile, { cache: 'no-store' });
+    const signal = AbortSignal.timeout(ANSWER_MS);
+    const response = await fetch(record.calibrationFile, { cache: 'no-store', signal });
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
     await changeInTurn(ext, async () => {

@@ -132,6 +132,15 @@ test('two updates at once are one', async () => {
   expect(QoApi.fileHelper.downloadFile).toHaveBeenCalledOnce();
 });
 
+test('a network that never answers does not hold up the next update', async () => {
+  vi.spyOn(QoApi.app, 'getAppVersion').mockResolvedValue('3.1');
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort());
+  vi.spyOn(globalThis, 'fetch').mockImplementation(
+    (_, request) => new Promise((_, reject) => request?.signal?.aborted && reject(request.signal.reason)),
+  );
+  expect(await new PackUpdater().update()).toBe(false);
+});
+
 test('the end of the app between an old file and the new one costs no language', async () => {
   for (const path of [`${PACKS}/manifest.json`, `${PACKS}/en/language.json`]) {
     files[`${path}.next`] = files[path]!;

@@ -44,7 +44,8 @@ async function readJson<T>(path: string): Promise<T> {
     if (!(error instanceof TimeoutError)) return answer;
     // If the phone's file service doesn't answer, its file server may.
     const fetched = fileHelper.read2Str(fileHelper.getPath(path)).then((text) => JSON.parse(text) as T);
-    return Promise.race([answer, fetched.catch(() => answer)]);
+    // Most languages have no customizable texts. A slow phone gets more time to say so, but not forever.
+    return Promise.race([answer, fetched.catch(() => withTimeout(answer, PATIENCE_MS))]);
   });
 }
 

@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { QoApi } from '@/main/services/facade';
+import { loadLanguagePack } from './language-packs';
 import { localization } from './localization';
 
 afterEach(() => vi.restoreAllMocks());
@@ -67,4 +68,18 @@ test.each([2, 3])('the native screens keep their texts when %i web views write a
   });
   await localization.writeJsonToNative({ stop: 'Stop' }, localization.nativeLanguagePath);
   expect(files.get(path)).toBe('{"stop":"Stop"}');
+});
+
+test('a file that a language lacks does not keep the pages closed when the file service never answers', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { fileHelper } = QoApi;
+  vi.spyOn(fileHelper, 'read2String').mockReturnValue(new Promise(() => undefined));
+  vi.spyOn(fileHelper, 'read2Str').mockImplementation(async (path) => {
+    if (path.endsWith('customizable.json')) throw new Error('missing');
+    return '{"stop":"Stopp"}';
+  });
+  const texts = loadLanguagePack('de');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await Promise.race([texts, 'nothing yet'])).toEqual({ stop: 'Stopp' });
 });

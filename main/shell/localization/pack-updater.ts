@@ -19,6 +19,9 @@ export interface PackVersion {
 
 const ANY_APP_VERSION = '0.0.0';
 
+/** Some networks take a request and never answer. All later updates would wait for it, too. */
+const MANIFEST_MS = 30_000;
+
 const MANIFEST = 'manifest.json';
 const TEXTS = 'language.json';
 
@@ -98,7 +101,8 @@ export class PackUpdater {
         logger.warn('[i18n] 无法获取当前版本信息');
         return undefined;
       }
-      const reply = await fetch(isUS ? languageManifests.us : languageManifests.cn);
+      const address = isUS ? languageManifests.us : languageManifests.cn;
+      const reply = await fetch(address, { signal: AbortSignal.timeout(MANIFEST_MS) });
       if (!reply.ok) {
         logger.error(`[i18n] 获取远程manifest失败: ${reply.status}`);
         return undefined;
