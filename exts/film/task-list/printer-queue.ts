@@ -18,10 +18,12 @@ import { isAtPrinter, isBegun, isOther, type PrinterTasks } from './reconcile';
 const ANSWER_MS = 2000;
 const PAUSED = 'PAUSED';
 
-/** The printer's queue now; undefined when the printer is slow. */
+/**
+ * The printer's queue now; undefined when the printer is slow. Asked without this phone's id: with it, the printer may leave
+ * out the prints of other phones, which commands must not hit.
+ */
 export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<PrinterTasks | undefined> {
-  const params = { clientId: ext.clientId };
-  const asking = answerByEveryRoad<PrinterTasks>(ext, 'getDeviceTasks', { params });
+  const asking = answerByEveryRoad<PrinterTasks>(ext, 'getDeviceTasks');
   const answer = await withTimeout(asking, limitMs).catch(() => undefined);
   return answer?.noTaskData ? undefined : answer;
 }

@@ -16,7 +16,7 @@ const { job: jobTime } = machine.times;
 const calls = machine.ways.calls!.new!;
 const { 'GET /task/list': list, 'POST /processing/stop': stop } = calls;
 
-type Tasks = { id: string; status: string }[];
+type Tasks = { id: string; status: string; clientId: string }[];
 const queue = async () => (await list!(machine, {} as never)) as Record<'printTasks' | 'historyTasks', Tasks>;
 const tasks = async () => (await queue()).printTasks;
 const lastEnd = async () => (await queue()).historyTasks[0]?.status;
@@ -447,6 +447,22 @@ test('a user can end a paused print of another phone that blocks his own, but no
   await askAgain();
   ask.mock.lastCall![0].onPositiveClick!();
   await vi.waitFor(async () => expect(await tasks()).toMatchObject([{ id: next }]));
+});
+
+test('a start does not continue the paused print of another phone, even if the printer lists to each phone only its own', async () => {
+  calls['GET /task/list'] = async (_, { params: { clientId } }) => {
+    const told = await queue();
+    const printTasks = told.printTasks.filter((task) => !clientId || task.clientId === clientId);
+    return { ...told, printTasks: printTasks.map((task, index) => ({ ...task, index, waitIndex: index })) };
+  };
+  const [ext, other] = [await startApp(MODEL), await startApp(MODEL, { isOtherPhone: true })];
+  await send(other);
+  await other.processManager.start();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  await other.processManager.pause();
+  const next = await send(ext);
+  await expect(ext.processManager.start(next)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(await states()).toEqual(['PAUSED', 'WAIT_PRINT']);
 });
 
 test.each([
