@@ -149,7 +149,6 @@ export abstract class JobProcessManager<
     await this.startChecks.run(this.ext, () => {
       ordered.throwIfAborted();
       delivery.assertStillAt(taskAtWork, taskId);
-      this.updateState({ lastError: null });
       return super.start(taskId);
     });
   }

@@ -272,17 +272,23 @@ it.each(['pause', 'continue', 'cancel'] as const)('a failed %s fails and is note
   });
 });
 
-it('a job that goes on no longer shows why the try before has failed', async () => {
+it.each([
+  ['continueProcess', 'doContinueProcess', 'START_PROCESS'],
+  ['startProcess', 'doStartProcess', 'START_PROCESS'],
+  ['pauseProcessing', 'doPauseProcess', 'PAUSE_PROCESS'],
+  ['cancelProcessing', 'doCancelProcess', 'CANCEL_PROCESS'],
+] as const)('a job that obeys %s no longer shows why the last try failed', async (name, hook, stage) => {
   const { manager, report } = createMachine();
-  report('PAUSE_PROCESS');
-  manager.doContinueProcess = () => Promise.reject({ code: -1, message: 'lid is open' });
-  await expect(manager.continueProcess()).rejects.toBeDefined();
+  const command = () => (name === 'startProcess' ? manager.start() : manager[name]());
+  report('BEFORE_START');
+  manager[hook] = () => Promise.reject({ code: -1, message: 'lid is open' });
+  await expect(command()).rejects.toBeDefined();
   const told = vi.fn();
-  manager.onStateChange(({ stage, lastError }) => told(stage, lastError));
-  manager.doContinueProcess = async () => report('START_PROCESS');
-  await manager.continueProcess();
-  expect(told).toHaveBeenCalledWith('START_PROCESS', null);
-  expect(told).not.toHaveBeenCalledWith('START_PROCESS', expect.any(String));
+  manager.onStateChange((state) => told(state.stage, state.lastError));
+  manager[hook] = async () => report(stage);
+  await command();
+  expect(told).toHaveBeenCalledWith(stage, null);
+  expect(told).not.toHaveBeenCalledWith(stage, expect.any(String));
 });
 
 it('an upload is cancelled at once on a machine that is slow to tell its task', async () => {

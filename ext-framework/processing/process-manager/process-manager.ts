@@ -280,11 +280,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.pause(taskId);
   }
   continueProcess(): Promise<unknown> {
-    return this.runCommand('continueProcess', () => {
-      // Cleared before the command, as the machine may report that it goes on before it answers.
-      this.updateState({ lastError: null });
-      return this.doContinueProcess();
-    });
+    return this.runCommand('continueProcess', () => this.doContinueProcess());
   }
   cancelProcessing(taskId?: string): Promise<unknown> {
     return this.cancel(taskId);
@@ -301,16 +297,23 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.ext.orders.withdraw('job', 'frame');
   }
 
-  /** Fails as the command does, and leaves the failure's text in the state until another command succeeds. */
+  /** Fails as the command does, and leaves the failure's text in the state until the next command. */
   protected async runCommand<T>(name: string, command: () => Promise<T>): Promise<T> {
+    // The machine may report what it does before it answers. The native screens would then show the old failure with it.
+    this.clearError();
     try {
       const result = await this.silence.listen(command);
-      if (this.state.lastError) this.updateState({ lastError: null });
+      // A pause that was under way fails because of a cancel.
+      this.clearError();
       return result;
     } catch (error) {
       this.updateState({ lastError: `[ProcessManager] ${name} failed: ${failureText(error)}` });
       throw error;
     }
+  }
+
+  protected clearError(): void {
+    if (this.state.lastError) this.updateState({ lastError: null });
   }
 
   async getEstimatedTime(gcodePath?: string): Promise<number> {

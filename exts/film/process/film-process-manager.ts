@@ -142,6 +142,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   }
 
   async startRipProcessForKws({ reuseExistingZip = false } = {}): Promise<RipStartResult | null> {
+    this.clearError();
     if (this.ext.isKwsService) return this.prints.send({ reuseExistingZip });
     this.ripLogger.warn('非 isKwsService，忽略');
     return null;

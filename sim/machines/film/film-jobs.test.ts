@@ -462,6 +462,18 @@ test.each([
   expect(ext.processManager.getProcessingState().lastError).toContain('startRipProcessForKws');
 });
 
+test('a print that gets through at the second try no longer tells why the first has failed', async () => {
+  const ext = await startApp('PV210');
+  const { processManager: manager } = ext;
+  await prepare(ext);
+  vi.spyOn(ext.apis!, 'uploadFile').mockRejectedValueOnce(new Error('too slow'));
+  expect(await manager.startRipProcessForKws()).toBeNull();
+  expect(manager.getProcessingState().lastError).toContain('too slow');
+  expect(await manager.startRipProcessForKws()).toMatchObject({ status: 'WAIT_START' });
+  expect(manager.getProcessingState().lastError).toBeNull();
+  await manager.cancel();
+});
+
 test('files that the phone can not remove are not printed in place of the next design', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
