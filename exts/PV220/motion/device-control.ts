@@ -3,7 +3,9 @@ import { noticeSleep } from '@/common/sleep-watch';
 import { pause } from '@/common/timing';
 import { sayNotStopped } from '../calibration/calibration-mode';
 import { isAtPrint } from '../checks/busy';
+import { waitForMode } from '../checks/settle';
 import { WarmHeads } from '../heat/warm-heads';
+import { UvDeviceState } from '../model/device-states';
 import { motionWaits } from '../model/limits';
 import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE } from '../model/open-constants';
 import type { PushTopic } from '../model/push-topics';
@@ -109,7 +111,13 @@ export class DeviceControl extends ScanControl {
       this.awaitMotionComplete(order)
         .catch((error) => this.log.info('startMoveToBoundary ended', error))
         .finally(() => this.held--);
-      await ordered;
+      // Some printers answer only at the end of the way, but the finger that stops them is lifted before.
+      const isMoving = waitForMode(
+        this.ext,
+        (mode) => mode === UvDeviceState.MOTION,
+        motionWaits.DEFAULT_WAIT_TIMEOUT,
+      );
+      await Promise.race([ordered, isMoving.then((isSo) => isSo || ordered)]);
       return { success: true };
     } catch (error) {
       return this.normalizeMotionError(error, MOVE_FAILED);

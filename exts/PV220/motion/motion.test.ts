@@ -188,6 +188,16 @@ test('the native screens move the head only below a closed lid, and not after th
   expect(orders).toEqual(['stopMotion']);
 });
 
+test('a held button is answered as soon as the head moves, though the printer answers only at the end', async () => {
+  const { ext, push } = createMovingPrinter({ motionAbsoluteMove: () => new Promise(() => undefined) });
+  const answer = vi.fn();
+  void ext.deviceCtrlStartMove({ axis: 'x', dir: 1 }).then(answer);
+  await vi.advanceTimersByTimeAsync(1000);
+  push('DEVICE_STATE', { mode: 'Motion' });
+  await vi.advanceTimersByTimeAsync(10);
+  expect(answer).toHaveBeenCalledWith({ success: true });
+});
+
 test.each([
   { x: 0, y: 0, z: null },
   { x: 0, y: 0 },
