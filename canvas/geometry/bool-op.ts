@@ -1,4 +1,4 @@
-import type { KitEnum, KitPath } from 'pathkit-wasm';
+import type { KitBox, KitEnum, KitPath } from 'pathkit-wasm';
 import { createPauses } from '@/common/slices';
 import { computed, type KitCommand, kitPathFromCommands, pathKit } from '../kit/path-kit';
 import { FillRule } from './fill-rule';
@@ -101,14 +101,50 @@ function* combine(paths: KitPath[], op: BoolOp): Steps<KitPath | undefined> {
  * Combines neighbours first, then their results. Adding one path after the other would make each step slower: 300 shapes
  * would take ten times as long.
  */
-function* combineInPairs(paths: KitPath[], operation: KitEnum): Steps<KitPath | undefined> {
-  for (let gap = 1; gap < paths.length; gap *= 2) {
-    for (let at = 0; at + gap < paths.length; at += 2 * gap) {
-      computed(paths[at]!.op(paths[at + gap]!, operation), 'boolean operation');
+function* combineInPairs(paths: readonly KitPath[], operation: KitEnum): Steps<KitPath | undefined> {
+  const results = [...paths];
+  for (let gap = 1; gap < results.length; gap *= 2) {
+    for (let at = 0; at + gap < results.length; at += 2 * gap) {
+      results[at] = combineTwo(results[at]!, results[at + gap]!, operation);
       yield;
     }
   }
-  return paths[0];
+  return results[0];
+}
+
+/**
+ * Combines the paths into one of them and returns it. For some shapes with edges that nearly meet, the kit leaves out half of
+ * the union, but not if one of them is a hair larger.
+ */
+function combineTwo(one: KitPath, other: KitPath, operation: KitEnum): KitPath {
+  if (operation !== pathKit().PathOp.UNION) return computed(one.op(other, operation), 'boolean operation');
+  const boxes = [one.computeTightBounds(), other.computeTightBounds()];
+  const spare = one.copy();
+  try {
+    const union = one.op(other, operation);
+    if (union && reaches(union, boxes)) return union;
+    const second = other.transform(...slightGrowth(boxes[1]!)).op(spare, operation);
+    return computed(second && reaches(second, boxes) ? second : union, 'union');
+  } finally {
+    spare.delete();
+  }
+}
+
+/** Grows a path around the middle of its box. In a part of 100 mm, edges move by 5 µm. */
+function slightGrowth({ fLeft, fTop, fRight, fBottom }: KitBox): KitTransform {
+  const growth = 1e-4;
+  const move = (from: number, to: number) => (-growth * (from + to)) / 2;
+  return [1 + growth, 0, move(fLeft, fRight), 0, 1 + growth, move(fTop, fBottom), 0, 0, 1];
+}
+
+/** Whether the path is as large as the boxes, but for the kit's rounding. */
+function reaches(path: KitPath, boxes: readonly KitBox[]): boolean {
+  const { fLeft, fTop, fRight, fBottom } = path.computeTightBounds();
+  return boxes.every((box) => {
+    const most = 0.001 * Math.max(box.fRight - box.fLeft, box.fBottom - box.fTop);
+    const gap = Math.max(fLeft - box.fLeft, fTop - box.fTop, box.fRight - fRight, box.fBottom - fBottom);
+    return gap <= most;
+  });
 }
 
 /** A boolean operation that is running. */

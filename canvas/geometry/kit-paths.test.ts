@@ -31,6 +31,14 @@ describe('boolean operations', () => {
     expect(pathArea(dPath, fillRule)).toBeCloseTo(36 * 80 + 100, 1);
   });
 
+  test('a union of shapes with nearly the same edge is no smaller than they are', () => {
+    const skull =
+      'M54.8971 0L107.6 46L76 90L55 95L10 69C4 62 2.23 53.67 2.2299 46.084C2.23 17 26 0 54.897 0.0004Z';
+    const face = 'M76 90L9 68C4 62 2.23 53.67 2.2299 46.0834C2 17 26 0 54.897 0L107.6 46.1Z';
+    const { dPath, fillRule } = boolOp({ op: BoolOp.UNION, pathInfos: [[skull], [face]] });
+    expect(pathArea(dPath, fillRule)).toBeGreaterThan(pathArea(skull));
+  });
+
   test('transforms and fill rules of the shapes count', () => {
     const nested = `${square(0, 0)}${square(2, 2, 6)}`;
     const fill = (fillRule: FillRule) => {

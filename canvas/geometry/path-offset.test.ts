@@ -100,6 +100,17 @@ test('dense paths are traced', () => {
   expect([isTraced(500), isTraced(501)]).toEqual([false, true]);
 });
 
+test('a star of many crossing lines is traced when it shrinks, as the kit would be busy for minutes', () => {
+  const corners = Array.from({ length: 101 }, (_, at) => {
+    const angle = (at * 50 * 2 * Math.PI) / 101;
+    return `${50 * Math.cos(angle)},${50 * Math.sin(angle)}`;
+  });
+  const getStrokePathByPotrace = vi.fn(() => parsePathString(SQUARE));
+  const star: PathObject = { data: parsePathString(`M${corners.join('L')}Z`), fillRule: 'evenodd' };
+  offsetPathSync(star, { offset: -1, usePotrace: false, getStrokePathByPotrace });
+  expect(getStrokePathByPotrace).toHaveBeenCalledOnce();
+});
+
 test('inner outlines come first, and shapes that are no path text are skipped', async () => {
   const options = {
     dataSource: [SQUARE, 7, 'M50,0h9v9h-9Z'],

@@ -33,6 +33,11 @@ export interface OffsetOptions<Stroke = PathData | undefined> {
 }
 
 const MOST_COMMANDS = 500;
+/**
+ * Scribbles fall into more pieces where they cross themselves, and the kit would be busy with them for minutes. Up to here, as
+ * in a grid of bars, it takes a moment and is more exact than a traced outline.
+ */
+const MOST_PIECES = 1500;
 const LARGE_OFFSET_RATIO = 0.4;
 
 /** `offsetPath` uses the service for boolean operations, the synchronous form computes them itself. */
@@ -86,7 +91,7 @@ export function* offsetSteps(
 ): Steps<BoolResult> {
   path.data = path.data.clone().closeMeetingEnds();
   if (offset === 0) return withKitPaths((keep) => toResult(keep(toKitPath({ path }))));
-  const byKit = () => generateStrokeBySkia(path, offset, strokeOpts);
+  const byKit = () => generateStrokeBySkia(path, offset, strokeOpts, isTraced);
   const byPotrace = () => getPotraceStroke(path, offset, getStrokePathByPotrace);
   // If one way of making the stroke fails, the other one is tried.
   const stroke = isTraced ? ((yield* byPotrace()) ?? byKit()) : (byKit() ?? (yield* byPotrace()));
@@ -126,17 +131,26 @@ export function withoutTightCurves(path: PathData, strokeWidth: number): PathDat
   return isSame ? path : PathData.fromCommands(contours.flatMap(({ commands }) => commands));
 }
 
-/** The outline of a stroke that covers the offset on both sides. Undefined if the kit can't compute it. */
+/**
+ * The outline of a stroke that covers the offset on both sides. Undefined if the kit can't compute it, or if it would take
+ * too long and isn't the last resort.
+ */
 function generateStrokeBySkia(
   path: PathObject,
   offset: number,
-  strokeOpts?: KitStrokeOptions,
+  strokeOpts: KitStrokeOptions | undefined,
+  isLastResort: boolean,
 ): BoolResult | undefined {
   return withKitPaths((keep) => {
     const data = offset < 0 ? path.data.clone().trimOpenedContour() : path.data;
     const line = keep(toKitPath({ path: { ...path, data } }));
     // Removes the edges between overlapping contours. The shrunk area would otherwise be cut there.
-    if (offset < 0) line.simplify();
+    if (offset < 0) {
+      line.simplify();
+      // The kit also splits curves that cross nothing, into up to four pieces.
+      const most = Math.max(MOST_PIECES, 4 * data.commands.length);
+      if (!isLastResort && line.toCmds().length > most) return undefined;
+    }
     const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) }, keep);
     if (!stroke.simplify()) {
       log.warn('The kit could not stroke a path:', path.data.toString());

@@ -3,6 +3,7 @@ import type { FillRule } from '../geometry/fill-rule';
 import { kitPathText } from '../geometry/kit-path-text';
 import { setKitFillRule, toFillRule } from '../geometry/kit-paths';
 import { parsePathString } from '../geometry/path-data';
+import { addPointToBounds, emptyBounds } from '../geometry/rects';
 import {
   computed,
   isPathKitReady,
@@ -37,7 +38,42 @@ export function fillTriangles(contours: Contour[], fillRule: FillRule): DrawnTri
 function bunchTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
   const fan = contours.length === 1 && fanTriangles(contours[0]!);
   if (fan) return fan;
-  return tessellateContours({ contours, fillRule }) ?? simplifiedTriangles(contours, fillRule);
+  return tessellateContours({ contours, fillRule }) ?? triedAgain(contours, fillRule);
+}
+
+/**
+ * The tessellator fails for some outlines that touch or cross themselves, but hardly ever after tiny moves of their points.
+ * The path kit comes last, as for a few of them it never ends, and the page hangs.
+ */
+function triedAgain(contours: Contour[], fillRule: FillRule): DrawnTriangles {
+  const box = emptyBounds();
+  for (const contour of contours) {
+    for (let at = 0; at < contour.length; at += 2) addPointToBounds(box, contour[at]!, contour[at + 1]!);
+  }
+  const size = Math.max(box.maxX - box.minX, box.maxY - box.minY);
+  // Moved lines cross their neighbours. Where these are too dense to be seen, this would take seconds.
+  const clear = contours.map((contour) => withoutDensePoints(contour, 1e-4 * size));
+  return (
+    tessellateContours({ contours: shake(clear, 1e-6 * size), fillRule }) ??
+    tessellateContours({ contours: shake(clear, 1e-7 * size), fillRule }) ??
+    simplifiedTriangles(contours, fillRule)
+  );
+}
+
+function withoutDensePoints(contour: Contour, distance: number): Contour {
+  const kept = contour.slice(0, 2);
+  for (let at = 2; at < contour.length; at += 2) {
+    const [x, y] = [contour[at]!, contour[at + 1]!];
+    if (Math.hypot(x - kept.at(-2)!, y - kept.at(-1)!) >= distance) kept.push(x, y);
+  }
+  return kept;
+}
+
+function shake(contours: Contour[], distance: number): Contour[] {
+  let count = 0;
+  // The multiples of this number form no pattern.
+  const next = () => ((++count * 0.618034) % 1) - 0.5;
+  return contours.map((contour) => contour.map((number) => number + distance * next()));
 }
 
 function joinTriangles(parts: DrawnTriangles[]): DrawnTriangles {
@@ -55,7 +91,7 @@ function joinTriangles(parts: DrawnTriangles[]): DrawnTriangles {
   return { elements, vertices, isMakeshift: parts.some(({ isMakeshift }) => isMakeshift) };
 }
 
-/** The tessellator fails for some outlines that cross themselves, so the crossings are removed first. */
+/** Removes the crossings of an outline first. */
 function simplifiedTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
   try {
     const simple = withKitPaths((keep) => {

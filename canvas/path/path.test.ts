@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { IDENTITY } from '../geometry/matrix';
 import { parsePathString } from '../geometry/path-data';
 import { polygonArea } from '../geometry/segments';
-import { loadPathGeometryKit } from '../kit/path-kit';
+import { loadPathGeometryKit, pathKit } from '../kit/path-kit';
 import type { Triangles } from '../kit/tessellator';
 import { MM_PER_PT } from '../vocab/constants';
 import { defaultDisplayStyle } from '../vocab/defaults';
@@ -170,8 +170,18 @@ test('a stroke beside the line of a frame covers no more than its own width', as
 
 test('a fill that the tessellator gives up on is there all the same', async () => {
   await loadPathGeometryKit();
+  // For a few outlines, the path kit never ends.
+  const simplify = vi.spyOn(Object.getPrototypeOf(pathKit().NewPath()), 'simplify');
   const contour = [1, 0, 12, 17, 13, 6, 7, 17, 15, 9, 6, 18];
   expect(areaOf(fillTriangles([contour], 'nonzero'))).toBeGreaterThan(10);
+  // A tiny one at the end of a long design keeps its shape.
+  const far = contour.map((number) => number / 40 + 3000);
+  expect(areaOf(fillTriangles([far], 'nonzero')) * 40 ** 2).toBeCloseTo(60.5, 0);
+  // Not even a scribble that is too small to be seen takes long.
+  const scribble = Array.from({ length: 100 }, (_, at) => (at % 2 ? 18 : 6) + 0.0003 * Math.sin(at * at));
+  expect(fillTriangles([[...contour, ...scribble]], 'nonzero').elements.length).toBeLessThan(100);
+  expect(simplify).not.toHaveBeenCalled();
+  simplify.mockRestore();
 });
 
 test('strokes on one side stay there, faint ones cover no point twice', async () => {
@@ -186,6 +196,17 @@ test('strokes on one side stay there, faint ones cover no point twice', async ()
   expect(area({ alignment: 1 })).toBeCloseTo(44, 1);
   expect(area({ alignment: 0.5 })).toBeCloseTo(40, 1);
   expect(area({ alpha: 0.5 })).toBeCloseTo(40, 1);
+});
+
+test('a wide stroke around a simple shape does not keep the page busy', async () => {
+  await loadPathGeometryKit();
+  const path = parsePathString(
+    'M1.1 54.9L0 57C0 57 .1 60.9 5 62.5C9.9 62.9 58.9 62.5 58.9 62.5L82.1 7.1C82.1 7.1 82.1 3.1 77.6 1.1C73.2-1 67.5.6 67.5.6L42.9 31.3Z',
+  );
+  const shape = { path, fillRule: 'nonzero', ...outlineOf(path, 0.02) } as const;
+  const start = performance.now();
+  strokeTriangles(shape, IDENTITY, { ...defaultDisplayStyle.stroke, width: 8 / MM_PER_PT, alignment: 1 });
+  expect(performance.now() - start).toBeLessThan(1000);
 });
 
 test.each([

@@ -15,8 +15,11 @@ import { type Contour, CURVE_TOLERANCE, contoursContain, outlineOf, transformCon
 
 const log = createTaggedLogger('[display]');
 
-/** How many units of the path kit a millimetre becomes. The kit rounds curves to what pixels need. */
-const KIT_UNITS = 32;
+/**
+ * How many units of the path kit a millimetre becomes. The kit rounds curves to what pixels need. But curves that are much
+ * finer keep it busy for minutes if the stroke is wide, and `strokeKitPath` enlarges them, too.
+ */
+const KIT_UNITS = 4;
 
 /** With more points, a path that crosses itself would keep the kit busy for seconds. */
 const MOST_KIT_POINTS = 300;

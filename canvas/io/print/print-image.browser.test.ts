@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { createCanvas } from '../../displays/bitmap/plain-canvas';
@@ -371,6 +371,26 @@ test.each(['pixi', 'svg-canvas', 'svg'] as const)(
     }
   },
 );
+
+test('a long, low design is printed in its whole length, also in WebKit, where SVG images have whole pixels', async () => {
+  const cut = (text: BlobPart) =>
+    String(text).replace(
+      /(width|height)="([\d.]+)px"/g,
+      (_, side, length) => `${side}="${Math.floor(length)}px"`,
+    );
+  class WebKitBlob extends Blob {
+    constructor(parts: BlobPart[], options?: BlobPropertyBag) {
+      super(parts.map(cut), options);
+    }
+  }
+  vi.stubGlobal('Blob', WebKitBlob);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  canvas.removeElements('all');
+  const red = { layerColor: '#ff0000', isFill: true };
+  canvas.addDisplayToContainerByJSON([{ ...red, type: 'RECT', x: 40, y: 20, width: 100, height: 1.18 }]);
+  const { canvas: picture } = await print({ objShot: { mode: 'svg-canvas' } });
+  expect(colorsOf(picture, [[99, 0.5]])).toEqual(['red']);
+});
 
 test('a stroke has a corner where its path ends in its beginning, as letters do', async () => {
   canvas.removeElements('all');

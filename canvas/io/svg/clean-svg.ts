@@ -29,7 +29,7 @@ const KEPT_ADDRESSES: Readonly<Record<string, (address: string) => boolean>> = {
  * first copied into a document where nothing runs.
  */
 export function cleanSvg(source: Element): SVGSVGElement {
-  let root = source as SVGSVGElement;
+  let root = (source.namespaceURI ? source : asSvg(source)) as SVGSVGElement;
   if (source.ownerDocument.defaultView) {
     const inert = document.implementation.createDocument(SVG_NAMESPACE, 'svg');
     root = inert.importNode(root, true);
@@ -42,6 +42,13 @@ export function cleanSvg(source: Element): SVGSVGElement {
   return root;
 }
 
+/** Drawings that were copied from the code of a web page often lack the namespace, without which nothing is shown. */
+function asSvg(source: Element): Element {
+  const text = new XMLSerializer().serializeToString(source);
+  const named = text.replace('<svg', `<svg xmlns="${SVG_NAMESPACE}"`);
+  return new DOMParser().parseFromString(named, 'image/svg+xml').documentElement;
+}
+
 function cleanElement(element: Element): void {
   const { attributes, localName: kind } = element;
   // From the end, as attributes are removed on the way.
@@ -50,12 +57,19 @@ function cleanElement(element: Element): void {
     const { localName, value } = attribute;
     if (localName === 'd') continue;
     if (localName === 'href') {
-      if (!KEPT_ADDRESSES[kind]?.(value.trim())) element.removeAttributeNode(attribute);
+      if (kind === 'image') nameFileType(attribute);
+      if (!KEPT_ADDRESSES[kind]?.(attribute.value.trim())) element.removeAttributeNode(attribute);
     } else if (/^on/i.test(localName)) element.removeAttributeNode(attribute);
     else if (value.includes('(') || value.includes('\\')) attribute.value = harmlessCss(value);
   }
   if (kind === 'style') element.textContent = harmlessCss(element.textContent ?? '');
   if (kind === 'switch') keepFirstChoice(element);
+}
+
+/** Some editors leave out the type of the pictures in a drawing, which are PNG or JPEG files. */
+function nameFileType(address: Attr): void {
+  const [start, jpeg] = /^\s*data:;base64,\s*(\/9j\/)?/.exec(address.value) ?? [];
+  if (start) address.value = address.value.replace('data:', `data:image/${jpeg ? 'jpeg' : 'png'}`);
 }
 
 /** Keeps only the first part of a `switch` that matches, as browsers show only that. */

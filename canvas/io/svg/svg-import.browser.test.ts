@@ -375,6 +375,21 @@ test('pictures fill their box as the drawing says; broken ones are gone', async 
   expect(displays[0]!.displayStyle!.stroke!.visible).toBe(false);
 });
 
+test('a drawing is read without its namespace, as the code of web pages has it', async () => {
+  const source = parseSvg(
+    '<svg viewBox="0 0 9 9"><g fill="red"><path d="M0 0h5v5z"/></g><circle r="2"/></svg>',
+  );
+  const { result } = await loadSvg({ source });
+  expect(leavesOf(result!)).toMatchObject([{ type: 'PATH' }, { type: 'CIRCLE' }]);
+});
+
+test.each(['png', 'jpeg'])('a %s picture of which the drawing names no type is shown', async (type) => {
+  const { canvas } = createCanvas({ width: 20, height: 10 });
+  const address = canvas.toDataURL(`image/${type}`);
+  const { displays } = await open(`<image href="${address.replace(`image/${type}`, '')}"/>`);
+  expect(displays).toMatchObject([{ type: 'BITMAP', originBase64: address, isPictureMissing: false }]);
+});
+
 test('a photo that fills a shape lies there, cut by its outline, and the shape has no paint left', async () => {
   const pattern = (attributes: string, content: string) => `<defs>
     <pattern id="photo" ${attributes}><use href="#file" transform="${content}"/></pattern>

@@ -11,7 +11,12 @@ import { matrixToArray } from '../../geometry/matrix';
 import type { Size } from '../../geometry/types';
 import { isComposed } from '../output-displays';
 import { defsText, planSvg, type SvgGenerationOptions, type SvgPart, type SvgPlan } from './svg-generation';
-import { renderSvgDocument, type SvgElementRecord, serializeSvgNode } from './svg-writer';
+import {
+  renderSvgDocument,
+  type SvgDocumentProps,
+  type SvgElementRecord,
+  serializeSvgNode,
+} from './svg-writer';
 
 const log = createTaggedLogger('[svg]');
 
@@ -53,6 +58,16 @@ const wholePixels = ({ width, height }: Size): Size => ({
   height: Math.ceil(Number(height.toFixed(3))),
 });
 
+/**
+ * The document for a canvas. It shows a bit more than the frame instead of ending within a pixel: WebKit would cut off that
+ * part of its size, and shrink the whole drawing to fit. Nothing is stretched, as this would shift thin lines.
+ */
+function wholePage({ props, frame }: SvgPlan, { width, height }: Size): SvgDocumentProps {
+  const [x, y] = frame.viewBox;
+  const viewBox = [x, y, width / frame.viewScale, height / frame.viewScale];
+  return { ...props, contentWidth: width, contentHeight: height, unit: 'px', viewBox };
+}
+
 /** Painted in portions: the browser would be blocked for seconds by thousands of elements at a time. */
 const MOST_ELEMENTS = 500;
 
@@ -70,6 +85,7 @@ export async function generateSvgCanvas(
 ): Promise<Painted> {
   const plan = planSvg(context, options);
   const { canvas, context: painter } = createCanvas(wholePixels(plan.frame));
+  const page = wholePage(plan, canvas);
   const pause = createPauses();
   const finishPart = () => {
     // Reading a pixel makes the browser paint now. Otherwise it would paint all parts together at the end.
@@ -81,9 +97,8 @@ export async function generateSvgCanvas(
     if (pending.length === 0) return;
     const content = defsText(plan) + pending.map(serializeSvgNode).join('');
     pending = [];
-    const image = await loadSvgAsImage(renderSvgDocument({ ...plan.props, content }, plan.template));
-    // Not stretched to whole pixels, as this would shift thin lines.
-    painter.drawImage(image, 0, 0, plan.frame.width, plan.frame.height);
+    const image = await loadSvgAsImage(renderSvgDocument({ ...page, content }, plan.template));
+    painter.drawImage(image, 0, 0);
     URL.revokeObjectURL(image.src);
     await finishPart();
   };
