@@ -4,6 +4,7 @@ import { AccessoryConnectStatus, type PurifierRecord } from '../accessories/acce
 import { PURIFIER_INFO_KEY } from '../accessories/purifier/purifier-record';
 import type { ChangeLogEntry, FirmwareCheckResult, FirmwareFile } from '../contract/firmware';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
+import { isOtherCurrent } from '../core/state/current-machine';
 import { AccessoryFirmwareId } from './accessory-firmware';
 import { offerOfPackage, offerOfPackages, withSomethingChecked } from './check-result';
 import { appServiceIds, isAccessoryFirmware, normalizeContentId, prefixContentIdForApp } from './content-ids';
@@ -113,8 +114,9 @@ export class FirmwareChecks {
     const { shouldUpdate = false, forceUpdate = false } = result ?? {};
     // Written directly, as no listener needs to know.
     Object.assign(ext.deviceInfo, { shouldUpdate, forceUpdate });
-    // Not while the machine works: the user may be about to stop it, and the dialog would cover the button for that.
-    const isInTheWay = !isManual && this.isMachineWorking;
+    // Not while the machine works: the user may be about to stop it, and the dialog would cover the button for that. Nor if he
+    // has turned to another machine meanwhile: he would think that it is the one to leave switched on.
+    const isInTheWay = !isManual && (this.isMachineWorking || isOtherCurrent(ext));
     if (isOffered && shouldUpdate && !delayCheck && !isInTheWay) ext.showNewFirmwareDialog();
     return result;
   }

@@ -117,16 +117,18 @@ describe('the check', () => {
     },
   );
 
-  test.each<[string, DeviceInfo['currentStatus'], boolean, number, isJobAtRest?: boolean]>([
+  test.each<[string, DeviceInfo['currentStatus'], boolean, number, isJobAtRest?: boolean, current?: string]>([
     ['a machine at rest', 'IDLE', false, 1],
     ['no machine that works', 'START_PROCESS', false, 0],
     ['no machine between two steps of its job', 'IDLE', false, 0, true],
+    ['no machine from which the user has turned to another', 'IDLE', false, 0, false, 'LR360:2'],
     ['one that works, if the user asks for it', 'START_PROCESS', true, 1],
   ])(
     'is followed by an offer to update %s',
-    async (_, currentStatus, isManual, offers, isJobAtRest = false) => {
+    async (_, currentStatus, isManual, offers, isJobAtRest = false, instanceId = '') => {
       const { ext, firmware } = createMachine({ info: { currentStatus } });
       Object.assign(ext, { delivery: { isJobAtRest } });
+      Object.assign(ext.appContext, { instanceId });
       ext.connected = true;
       offered = [mainPackage()];
       const offer = vi.spyOn(ext, 'showNewFirmwareDialog').mockReturnValue();

@@ -365,8 +365,7 @@ export abstract class QueueLists {
     this.onTaskEnded(taskId);
     if (!isShown || this.getProcessingTask()) return;
     ext.shownPrint.vanished();
-    const key = 'device.pv220.cancel_printing';
-    ext.showMessage({ key, contentI18nKey: key, type: 'warning' });
+    ext.message.warning('device.pv220.cancel_printing');
   }
 
   // A new start of the app finds the printer at work.

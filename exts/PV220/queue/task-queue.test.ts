@@ -416,7 +416,7 @@ test.each([
   ['is back after a lost answer, is not ended', 'back', false],
   ['was reported as ended, does not count as cancelled', 'told', false],
   ['is listed without its id, goes on', 'unnamed', false],
-  ['is gone for good, is reported as ended', 'gone', true],
+  ['is gone for good, is reported as ended, with its printer', 'gone', true],
 ])('a print that is missing in the queue, and that %s', async (_, what, isEnded) => {
   const { ext, print, steps } = createQueuePrinter();
   const said = vi.spyOn(ext, 'showMessage');
@@ -427,6 +427,8 @@ test.each([
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   if (what === 'told') Object.assign(ext, { endedTaskId: 'T1' });
+  Object.assign(ext.appContext, { instanceId: 'PV220:SN2' });
+  ext.updateDeviceInfo({ name: 'Mine' });
   const asked = vi.spyOn(ext.apis!, 'getDeviceTasks');
   const print_tasks = what === 'unnamed' ? [{ status: 'PRINTING', index: 0 } as UvReportedTask] : [];
   if (what === 'unnamed') ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
@@ -437,7 +439,9 @@ test.each([
   await vi.advanceTimersByTimeAsync(5000);
   if (what === 'back') asked.mockRestore();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([steps.includes('cancelTask'), said.mock.calls.length > 0]).toEqual([isEnded, isEnded]);
+  expect(steps.includes('cancelTask')).toBe(isEnded);
+  const texts = said.mock.calls.map(([{ contentI18nKey }]) => contentI18nKey);
+  expect(texts).toEqual(isEnded ? ['Mine: device.pv220.cancel_printing'] : []);
 });
 
 test('a second cancel ends the next job', async () => {

@@ -135,8 +135,9 @@ export class ExtAppContext implements Contract {
     this.options.deviceManager.closeConnect(this.instanceId);
   }
 
+  /** Also apart from machines that the last search has left out, as they may be at work, too. */
   tellApart(machine: DeviceInfo): string {
-    return tellApart(machine, this.options.onlineDeviceManager.deviceList);
+    return tellApart(machine, this.options.onlineDeviceManager.allDevices);
   }
 
   isDeviceBind(snCode: string): boolean | undefined {
