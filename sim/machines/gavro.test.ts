@@ -618,17 +618,23 @@ describe('a job', () => {
     },
   );
 
-  test('that a short power loss has ended is not taken for the next frame, which ends when the user leaves', async () => {
-    const { ext } = await connect();
-    await ext.processManager.uploadGCode();
-    // The cloud has held its link meanwhile.
-    loseWork(machine);
-    await ext.initDeviceInfo();
-    await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
-    expect(ext.processManager.state.isLocalTask).toBe(false);
-    await ext.endFrameAndRuns();
-    expect(machine.job.phase).toBe('idle');
-  });
+  test.each(['WorkReady', 'WorkPlay'])(
+    'that a short power loss has ended is not taken for the next frame, reported as %s, which ends when the user leaves',
+    async (mode) => {
+      const { ext } = await connect();
+      await ext.processManager.uploadGCode();
+      // The cloud has held its link meanwhile.
+      loseWork(machine);
+      await ext.initDeviceInfo();
+      await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+      machine.notice('/v1/platform/device/state', '', { mode });
+      await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe(mode));
+      await sleep(500);
+      expect(ext.processManager.state.isLocalTask).toBe(false);
+      await ext.endFrameAndRuns();
+      expect(machine.job.phase).toBe('idle');
+    },
+  );
 
   test('that another phone has begun before the connection does not end with a frame', async () => {
     const taskId = 'of another phone';
@@ -1321,6 +1327,16 @@ test.each([
   expect(machine.job.phase).toBe(phase);
 });
 
+test('a frame can be ended, though the machine reports it under the name of its last job', async () => {
+  machine.configs.taskId = 'T0';
+  const { ext } = await connect();
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  machine.notice('/v1/platform/device/process', '', { action: 'start', taskId: 'T0' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await ext.stopWalkBorder();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test.each([
   { end: 'is stopped', halt: () => machine.job.stop() },
   { end: 'comes to its end', halt: () => machine.job.finish() },
@@ -1771,7 +1787,7 @@ describe('its cameras', () => {
 
   test.each([
     ['fails to correct', { code: -2, msg: 'blurred' }, 'code=-2'],
-    ['has no room for', { code: 0 }, 'ENOENT'],
+    ['has no room for', { code: 0 }, 'has not written'],
   ])('show no area if the kit %s a part of it', async (_, answer, failure) => {
     const { ext } = await connect();
     ext.setProcessThickness(3);

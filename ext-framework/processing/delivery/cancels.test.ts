@@ -334,6 +334,26 @@ test('a job that begins after an idle machine has refused its cancel is stopped'
   expect(heard).toEqual(['T1', 'stop', 'stop']);
 });
 
+test.each([
+  ['is stopped at once', false, ['T1', 'stop', 'stop', 'stop']],
+  ['goes on if the user has started it since', true, ['T1', 'stop', 'stop', 'start']],
+])(
+  'a waiting job that begins after its machine has refused the cancel, as when it homes, %s',
+  async (_, isStarted, expected) => {
+    const { delivery, heard, hear, order, pass, report } = createMachine({
+      stop: () => Promise.reject(refusal),
+    });
+    order().answer();
+    await pass();
+    report('BEFORE_START', 'T1');
+    expect(await settled(delivery.cancel())).toBe('refused');
+    if (isStarted) await delivery.start(hear('start'));
+    report('START_PROCESS', 'T1');
+    await pass();
+    expect(heard).toEqual(expected);
+  },
+);
+
 test('a job that begins right before the machine refuses its cancel is stopped', async () => {
   const stops = [
     async () => {

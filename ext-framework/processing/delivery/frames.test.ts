@@ -164,6 +164,30 @@ test('a job that the machine names only after a sleep of the phone is not stoppe
   expect(heard).toEqual(['frame', 'T1']);
 });
 
+test('nor is one that begins before the machine names it', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine({ framesAsJob: true });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  order();
+  await pass();
+  report('BEFORE_START');
+  report('START_PROCESS');
+  await pass(500);
+  report('START_PROCESS', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['frame', 'T1']);
+});
+
+test('a frame may have the name of the last job, unless that was cancelled and may go on', async () => {
+  const { delivery, hear, report } = createMachine({ framesAsJob: true });
+  report('START_PROCESS', 'T1');
+  report('FINISH_PROCESS');
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  expect(delivery.isOfFrame('T1')).toBe(true);
+  delivery.stopWhenSeen('T1');
+  expect(delivery.isOfFrame('T1')).toBe(false);
+});
+
 test('the phone does not wait forever for a frame that the machine never reports', async () => {
   const { delivery, hear, pass } = createMachine();
   await delivery.orderFrame(delivery.beginFrame(), hear('frame'));

@@ -340,6 +340,16 @@ export class JobDelivery {
     return this.line.tasks.frames;
   }
 
+  /**
+   * For machines that report a frame like a job, and may still name their last task then. `lastTask` is one that was only
+   * named in an answer. If the task was cancelled, the machine may have gone on with it instead.
+   */
+  isOfFrame(taskId: string, lastTask?: unknown): boolean {
+    const { frames, jobs, unwanted } = this.line.tasks;
+    const isLast = taskId === lastTask || jobs.named.has(taskId);
+    return isLast && !this.taskAtWork && frames.mayRun && !unwanted.hasJob(taskId);
+  }
+
   /** Asks for the machine's state. Answers whether the machine has told it. */
   hearState(): Promise<boolean> {
     return isStateTold(this.ext, this.requests.askState);

@@ -87,8 +87,15 @@ export abstract class MachineStops extends MachinePauses {
     }
     // The machine may have begun, or gone on, only after it had refused the stop.
     const isMeant = wasAtRest ? this.isMeantByNow(stop) : isRefused && (await this.isStillAtIt(stop));
-    if (!isRefused || !isMeant) throw error;
-    await this.ask('stop', kind);
+    if (isRefused && isMeant) return this.ask('stop', kind);
+    // A machine that homes for its job may refuse every stop, and would begin all the same.
+    if (isRefused && this.isStillWaiting(stop)) tasks.haltWhenSeen({ kind, taskId }, { isAtWork: true });
+    throw error;
+  }
+
+  private isStillWaiting({ kind, newest, taskId, isForFormer }: RunningStop): boolean {
+    const isSame = taskId !== '' && this.requests.taskAtWork() === taskId && newest === this.newest;
+    return kind === 'job' && isSame && !isForFormer && this.tasks.lastState === 'BEFORE_START';
   }
 
   /** Whether the stop is also meant for what the machine does now. */

@@ -42,6 +42,8 @@ export class TaskWatch {
   /** The user has signed out. */
   private isForgotten = false;
   private readonly rest: JobRest;
+  /** For a machine that begins its work between two attempts to end that: the next one must not wait. */
+  private endPause = () => {};
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -187,6 +189,7 @@ export class TaskWatch {
   private follow(_info?: object, news?: { currentStatus?: string; taskId?: string }): void {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
+    const hasBegun = state !== this.lastState && workingStages.includes(state);
     if (state !== 'DISCONNECT') this.lastState = state;
     this.hasWorked ||= workingStages.includes(state);
     if (news?.currentStatus) this.followRest(state);
@@ -199,6 +202,7 @@ export class TaskWatch {
     this.frames.follow(state, isTakenBack && dueStages.includes(state));
     // Not for a job that only waits, as that may be reported late, in the middle of a frame.
     if (taskId !== '' && begunStages.includes(state)) this.frames.noteJob();
+    if (hasBegun) this.endPause();
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work, this.haltOf(work, state)!);
   }
@@ -283,8 +287,13 @@ export class TaskWatch {
     }
     noteAnswer(work);
     const hasEnded = await succeeds(this.end({ ...work, undo }));
-    // After a sleep of the phone, the machine's reports are read first.
-    if (!hasEnded) await pause(RETRY_MS);
+    if (!hasEnded) {
+      const begun = new Promise<void>((resolve) => {
+        this.endPause = resolve;
+      });
+      // After a sleep of the phone, the machine's reports are read first.
+      await Promise.race([pause(RETRY_MS), begun]);
+    }
     this.isEnding = false;
     const latest = this.unwanted.get(work);
     const isCancelled = latest?.undo === 'stop';

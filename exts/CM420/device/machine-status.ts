@@ -97,8 +97,9 @@ export class MachineStatus {
   }
 
   /** For reports that the machine has begun, paused or ended its work. */
-  applyDeviceProcessEvent(action: string, taskId: string): void {
-    const { processManager, frame } = this.ext;
+  applyDeviceProcessEvent(action: string, toldTaskId: string): void {
+    const { delivery, processManager, frame } = this.ext;
+    const taskId = delivery.isOfFrame(toldTaskId, this.lastTaskId) ? '' : toldTaskId;
     const { isLocalTask, taskId: ownTask } = processManager.state;
     const event: MachineState | undefined = stageOfAction(action);
     if (haltStages.includes(event ?? '') && isHaltOfFormer(this.ext, taskId)) return;
@@ -129,10 +130,7 @@ export class MachineStatus {
     }
     const asked = readMachineTask(ext, ext.createLogger('[CM420]'));
     const taskId = await withTimeout(asked, TASK_MS).catch(() => undefined);
-    // During a frame the machine still names its last task.
-    const isLast = taskId === this.lastTaskId || delivery.jobs.named.has(taskId ?? '');
-    const isFrame = !this.reportedTaskId && delivery.frames.mayRun && isLast;
-    if (taskId && !isFrame) this.reportedTaskId = taskId;
+    if (taskId && !delivery.isOfFrame(taskId, this.lastTaskId)) this.reportedTaskId = taskId;
   }
 
   /** Stops waiting for another step after a moment of idleness. */

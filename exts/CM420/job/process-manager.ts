@@ -347,6 +347,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /** The firmware can't be asked for its task: while it works, that is the known one. */
   override async fetchDeviceTaskId(): Promise<string> {
+    // A frame has no task. The machine still names its last one, whose end this app may have missed.
+    if (this.ext.delivery.frames.isAtWork) return '';
     const taskId = await super.fetchDeviceTaskId();
     if (taskId) return taskId;
     const state = await this.readDeviceRunningState();
