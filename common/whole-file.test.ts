@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from './timing';
-import { hasWhole, replaceWhole } from './whole-file';
+import { assertWritten, hasWhole, replaceWhole } from './whole-file';
 
 /** A phone that needs time for each request. */
 function createFiles() {
@@ -115,4 +115,10 @@ test('a save that fails too late loses neither the next one nor the old document
   await vi.advanceTimersByTimeAsync(21_000);
   await ends;
   expect([...files.contents]).toEqual([['sets.json', 'new']]);
+});
+
+test('a picture that appears only after the answer of the kit counts as written', async () => {
+  const files = createFiles();
+  setTimeout(() => files.contents.set('photo.jpg', 'photo'), 50);
+  await assertWritten(files, 'photo.jpg');
 });

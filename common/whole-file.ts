@@ -1,5 +1,5 @@
 import { pageState } from './page-state';
-import { succeeds, withTimeout } from './timing';
+import { sleep, succeeds, withTimeout } from './timing';
 
 interface Files {
   /** Also succeeds when there is no such file. */
@@ -29,6 +29,19 @@ export async function writeWhole<T>(
     await files.removeSync(path).catch(() => undefined);
     throw error;
   }
+}
+
+/** The phone's kit may answer a moment before its file is there. */
+const LATE_FILE_MS = 300;
+
+/** For pictures that the phone's kit writes: a full phone may report success without writing. */
+export async function assertWritten(
+  files: { exists(path: string): Promise<boolean> },
+  path: string,
+): Promise<void> {
+  if (await files.exists(path)) return;
+  await sleep(LATE_FILE_MS);
+  if (!(await files.exists(path))) throw new Error(`the phone has not written ${path}`);
 }
 
 /** Removes the old file first: a full phone may report success without writing, and the old data would pass for the new. */

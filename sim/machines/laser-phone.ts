@@ -36,7 +36,8 @@ export function createLaserOnPhone(
     deviceContext: {
       appDataPath: '/data',
       fileHelper: {
-        exists: async () => false,
+        // The photos, but no correction of the camera.
+        exists: async (path: string) => path.endsWith('.jpg'),
         writeData: async (_: string, data: unknown) => {
           if (data instanceof Blob) photo = data;
         },

@@ -25,7 +25,12 @@ test.each([
       rename: async (path: string, newPath: string) => void files.set(newPath, files.get(path)!),
     },
     readings: { getCameraCalibrationParams },
-    zqm: { correctImageGVCameraSync: async () => ({ code: 0 }) },
+    zqm: {
+      async correctImageGVCameraSync() {
+        if (snCode !== 'FULL') files.set(photoPath(ext, 'globalCorrect'), 'photo');
+        return { code: 0 };
+      },
+    },
     logInfo() {},
     logWarn() {},
   } as unknown as Cm420Ext;
@@ -34,7 +39,10 @@ test.each([
   // The phone has lost its power while the settings of the kit were being written: half of the file is left.
   const config = `${photoFolderPath(ext)}/gv_config.json`;
   files.set(config, '{"devi');
-  const correct = () => correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
+  const correct = async () => {
+    const photo = correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
+    await (snCode === 'FULL' ? expect(photo).rejects.toThrow('has not written') : photo);
+  };
   await correct();
   expect(JSON.parse(files.get(lens)!)).toEqual(expected);
   if (snCode !== 'FULL') expect(JSON.parse(files.get(config)!)).toEqual(correctionConfig);

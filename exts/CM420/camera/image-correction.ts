@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { hasWholeJson, replaceWhole } from '@/common/whole-file';
+import { assertWritten, hasWholeJson, replaceWhole } from '@/common/whole-file';
 import { calibrationOf } from '../calibration/calibration-state';
 import { ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
@@ -120,7 +120,10 @@ export async function correctImage(
   await ext.fileHelper.removeSync(corrected);
   const answer = await kitOf(ext).correctImageGVCameraSync?.({ path: photoFolderPath(ext), funtion, thick });
   if (!answer) throw new Error('[cm420 camera] the kit corrects no pictures');
-  if (answer.code === 0) return corrected;
+  if (answer.code === 0) {
+    await assertWritten(ext.fileHelper, corrected);
+    return corrected;
+  }
   if (answer.code === FIND_RING_FAILED) {
     await Promise.race([tellMissingRings(ext, funtion), sleep(HINT_MS)]);
   }

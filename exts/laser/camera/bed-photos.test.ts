@@ -7,6 +7,9 @@ import { createFakeLaser, useFakePage } from '../fake-laser';
 
 useFakePage();
 
+/** For a phone that has all photos, but no correction of the camera. */
+const isPhoto = async (path: string) => path.endsWith('.jpg');
+
 test('a job that begins during a photo keeps the power of its laser', async () => {
   const powers: unknown[] = [];
   const controlLaserHead = ({ data }: { data: { value: number } }) => powers.push(data.value);
@@ -79,7 +82,11 @@ test('the last photo of the bed does not pass for a new one that the phone or it
   };
   const ext = createFakeLaser(SabloMaxExt, { deviceContext });
   vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
-  await ext.camera.onlyGetBgImg({ inPath: 'SabloMax/capture.jpg', outPath: 'SabloMax/background.jpg' });
+  const photo = ext.camera.onlyGetBgImg({
+    inPath: 'SabloMax/capture.jpg',
+    outPath: 'SabloMax/background.jpg',
+  });
+  await expect(photo).rejects.toThrow('has not written');
   expect(files).toEqual(new Set());
 });
 
@@ -90,7 +97,7 @@ test('a photo is corrected by what another phone has found since the connection,
     writeData: async () => undefined,
     copyFileToNewFile: async () => undefined,
     resizeAndSaveImage: async () => undefined,
-    exists: async () => false,
+    exists: isPhoto,
     removeSync: async () => undefined,
   };
   const smartCardRecognitionCorrectImageSync = async () => void bentBy.push(correction);
@@ -187,7 +194,7 @@ test('a photo of the bed can follow a cancelled one at once, which the phone sti
   const fileHelper = { copyFileToNewFile: done, resizeAndSaveImage: done, writeData: done, removeSync: done };
   const ext = createFakeLaser(SabloMaxExt, {
     deviceContext: {
-      fileHelper: { ...fileHelper, exists: async () => false, readBlob: async () => new Blob() },
+      fileHelper: { ...fileHelper, exists: isPhoto, readBlob: async () => new Blob() },
       zqm: { smartCardRecognitionCorrectImageSync: correct },
     },
     appContext: { updateBackImg() {} },

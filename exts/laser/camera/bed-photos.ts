@@ -1,5 +1,5 @@
 import { sleep, startLimit, TimeoutError, withTimeout } from '@/common/timing';
-import { hasWhole } from '@/common/whole-file';
+import { assertWritten, hasWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
@@ -112,6 +112,7 @@ export class BedPhotos extends CameraShots {
       assertDone(await this.withCorrectTimeout(zqm.smartCardRecognitionCorrectImageSync(files), 'legacy'));
       this.isUnbent = true;
     }
+    await assertWritten(fileHelper, correctedImageUrl);
     return correctedImageUrl;
   }
 

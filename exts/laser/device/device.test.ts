@@ -310,8 +310,10 @@ it('a photo is corrected by the calibration that its camera has now, also when o
         resizeAndSaveImage: async () => undefined,
       },
       zqm: {
-        smartCardRecognitionCorrectImageSync: async ({ calibUrl }: { calibUrl: string }) =>
-          void corrected.push(files.get(calibUrl)),
+        async smartCardRecognitionCorrectImageSync(photo: { calibUrl: string; correctedImageUrl: string }) {
+          corrected.push(files.get(photo.calibUrl));
+          files.set(photo.correctedImageUrl, 'photo');
+        },
       },
     },
   });
