@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { connect, FRAME, OLD, sendDesign } from './fennow-bench';
+import { connect, FRAME, machineOf, NEW, OLD, sendDesign } from './fennow-bench';
 import { leaveLan, loseWork } from './join-extension';
 
 test('a frame that has ended while the phone slept does not start another round', async () => {
@@ -122,6 +122,38 @@ test.each<[string, (phone: Awaited<ReturnType<typeof connect>>) => void]>([
   machine.on('report', ({ type }) => type === 'WORK_STARTED' && rounds());
   await sleep(400);
   expect(rounds).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['while it frames', 'Work'],
+  ['before that, when it is idle', 'P_IDLE'],
+])('a frame does not pass for a job, though the machine names its last one %s', async (_, mode) => {
+  const { ext, machine } = await connect();
+  await sendDesign(ext);
+  const { taskId } = machine.job.current!;
+  machine.job.stop();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  const name = () => machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode, taskId });
+  if (mode === 'P_IDLE') name();
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  if (mode === 'Work') name();
+  await vi.waitFor(() => expect(ext.deviceInfo.taskId).toBe(taskId));
+  expect(ext.delivery.frames.isAtWork).toBe(true);
+  await ext.frame.end();
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('nor does it if that job was sent before the app was started', async () => {
+  const taskId = 'of last week';
+  machineOf(NEW).configs.taskId = taskId;
+  const { ext, machine } = await connect();
+  await ext.frame.start(FRAME);
+  machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'Work', taskId });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await sleep(50);
+  await ext.frame.end();
+  expect(machine.job.phase).toBe('idle');
 });
 
 test.each([

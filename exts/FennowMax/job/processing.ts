@@ -56,7 +56,9 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     // A report has brought a newer state meanwhile, and the rest with it.
     if (currentStatus !== status) return;
     // While it is idle or frames, the machine still names its last task.
-    ext.work.noteTask(jobStages.includes(status ?? '') && !isFrame ? taskId : '');
+    const isJob = jobStages.includes(status ?? '') && !isFrame;
+    if (!isJob) ext.work.formerTaskId = taskId;
+    ext.work.noteTask(isJob ? taskId : '');
     // The state comes first: if only the task were gone, the job would pass for another one.
     ext.work.updateCurrentStatus(status);
     ext.updateDeviceInfo({ taskId });

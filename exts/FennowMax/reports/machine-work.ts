@@ -15,6 +15,8 @@ export class MachineWork {
   /** The task that the machine has last reported to be at work. */
   reportedTaskId = '';
   private lastTaskId = '';
+  /** The task that the machine named when it was asked without having a job. While it frames, it may report that again. */
+  formerTaskId?: string;
   /** The machine is running a frame. */
   isWalkBorder = false;
   /** The next end that the machine reports is the result of a cancel. */
@@ -73,8 +75,9 @@ export class MachineWork {
     const { isAtJob } = this;
     if (mode) this.isModeOdd = isAtJob !== (mode === 'Work');
     if (this.isModeOdd) void this.checkMode();
-    if (isAtJob && reportStateMap[mode] === 'IDLE') return;
-    this.noteTask(taskId);
+    const isIdle = reportStateMap[mode] === 'IDLE';
+    if (isAtJob && isIdle) return;
+    this.takeTask(isIdle ? '' : taskId);
     if (!mode || mode === 'Work') {
       this.ext.updateDeviceInfo({ taskId });
       return;
@@ -101,6 +104,11 @@ export class MachineWork {
       });
     }
   });
+
+  /** For reports. Unlike the machine's answers, they don't tell a frame from a job. */
+  takeTask(taskId = ''): void {
+    this.noteTask(this.ext.delivery.isOfFrame(taskId, this.formerTaskId) ? '' : taskId);
+  }
 
   noteTask(taskId: unknown): void {
     this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';

@@ -170,7 +170,7 @@ export class FennowMaxCmdHandler {
     if (tellsHaltOfFormer(ext, { type, info })) return;
     const record: { mode?: string; taskId?: string } = isRecord(info) ? info : {};
     if (type === 'MODE_CHANGE') ext.work.updateModeChange(record);
-    else if (record.taskId) ext.work.noteTask(record.taskId);
+    else if (record.taskId) ext.work.takeTask(record.taskId);
     if (type === 'AXIS_HOME_FINISHED') {
       ext.focus.breakMeasureStatus = false;
       ext.moves.resetOriginHomeStatus();
