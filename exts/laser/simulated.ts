@@ -65,6 +65,7 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
   const moveFocus: MachineCalls[string] = command((_, { data }) => head.control(data));
   return {
     info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },
+    workModes: { WORK_PREPARED: 'P_WORK', WORK_STARTED: 'P_WORKING', WORK_PAUSED: 'P_PAUSE' },
     configs,
     reach: bed.side,
     height: () => head.height,

@@ -12,6 +12,7 @@ import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
 import { safetyKeySkus } from '@/exts/laser/installation';
 import { joinExtension } from './join-extension';
+import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
@@ -190,6 +191,27 @@ test('a lid with a safety key counts as open while one of its sensors reports it
   const ext = await connect(lr360, LR360Ext);
   expect(ext.deviceInfo.gapClose).toBe(false);
 });
+
+test.each([
+  [lr380, LR380Ext],
+  [lr390, Lr390Ext],
+] as const)(
+  'a laser whose lid sensor is broken can still be connected and stopped',
+  async (machine, Laser) => {
+    machine.distort = (_, answer, { params }) => {
+      if (params.type === 'gap') throw new MachineRefusal(500, 'no sensor');
+      return answer;
+    };
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    const ext = await connect(machine, Laser);
+    expect(ext.deviceInfo.gapClose).toBeFalsy();
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing' });
+    machine.job.start();
+    await ext.job!.cancel();
+    expect(machine.job.phase).toBe('idle');
+  },
+);
 
 test('a laser whose safety key another phone has switched on uses no light for a frame, focus or photo', async () => {
   Object.assign(lr360.ways.info!, { sku: safetyKeySkus.LR360[0] });

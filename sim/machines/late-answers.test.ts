@@ -10,6 +10,7 @@ import { startFastClock } from './fast-clock';
 import { joinExtension, linkApp } from './join-extension';
 import { createExtension } from './linked-extension';
 import { writeConfigs } from './operations';
+import { MachineRefusal } from './request';
 import { startTestMachines } from './test-machines';
 
 const machines = await startTestMachines();
@@ -21,6 +22,8 @@ beforeEach(() => {
 
 const ANSWER_MS = 2500;
 const SETTLING = 7000;
+/** A camera that was off takes its first photo after this time. */
+const CAMERA_MS = 12_000;
 
 interface Row {
   sn: string;
@@ -166,3 +169,78 @@ test.each([
     await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ [name]: false }));
   },
 );
+
+test.each([
+  { sn: 'LR390SIM0090', Ext: Lr390Ext, photo: 'cameraSnap', request: { params: { name: 'main' } } },
+  { sn: 'CM420SIM0042', Ext: Cm420Ext, photo: 'captureGlobalImage' },
+])('$sn: a photo is awaited while the machine turns its camera on', async ({ sn, Ext, photo, request }) => {
+  const machine = machines.machineOf(sn);
+  const ext = createExtension(Ext);
+  const link = linkApp(ext, machine);
+  await link.findLink();
+  onTestFinished(async () => {
+    Object.assign(machine, { distort: undefined });
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  const { [photo]: take, setFillLight } = ext.apis as unknown as Record<
+    string,
+    (request?: object) => unknown
+  >;
+  await setFillLight?.({ params: { name: 'far' }, data: { brightness: 100 } });
+  machine.distort = (name, answer) =>
+    name.endsWith('/camera/snap') ? sleep(CAMERA_MS).then(() => answer) : answer;
+  await expect(take!(request)).resolves.toMatchObject({ filename: expect.any(String) });
+});
+
+test.each([
+  { sn: 'LR390SIM0090', Ext: Lr390Ext, refused: 'GET /device/configs', order: 'uploadWalkBorderConfig' },
+  { sn: 'LR390SIM0090', Ext: Lr390Ext, refused: 'GET /device/runtime-infos', order: 'uploadGcodeConfig' },
+  { sn: 'LR310SIM0008', Ext: Lr310Ext, refused: 'GET /device/runtime-infos', order: 'startProcess' },
+  { sn: 'HN690SIM0020', Ext: FennowMaxExt, refused: 'GET /device/configs', order: 'uploadGcode' },
+])('$sn can be connected and stopped, but begins nothing, while it refuses $refused', async (line) => {
+  const { sn, Ext, refused, order } = line;
+  const machine = machines.machineOf(sn);
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing' });
+  machine.job.start();
+  machine.distort = (name, answer) => {
+    if (name === refused) throw new MachineRefusal(500, 'broken');
+    return answer;
+  };
+  const ext = createExtension(Ext);
+  const link = linkApp(ext, machine);
+  const commands: string[] = [];
+  machine.on('command', ({ path }) => void commands.push(path));
+  onTestFinished(async () => {
+    Object.assign(machine, { distort: undefined });
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await link.findLink();
+  // A change of its lights would spoil the job.
+  expect(commands).not.toContain('/peripheral/param');
+  expect([undefined, 'IDLE']).not.toContain(ext.deviceInfo.currentStatus);
+  await ext.job!.cancel();
+  expect(machine.job.phase).toBe('idle');
+  const send = (ext.apis as unknown as Record<string, () => Promise<unknown>>)[order]!;
+  await expect(send()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  Object.assign(machine, { distort: undefined });
+  await vi.waitFor(() => ext.firstAnswers.assertComplete());
+});
+
+test('a laser is stopped as soon as it is connected if the user has cancelled before', async () => {
+  const machine = machines.machineOf('LR390SIM0090');
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'job' });
+  machine.job.start();
+  const ext = createExtension(Lr390Ext);
+  await expect(ext.job!.cancel()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  const link = linkApp(ext, machine);
+  await link.findLink();
+  onTestFinished(async () => {
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+});

@@ -248,6 +248,8 @@ export class Machine extends EventEmitter<{
   private reportWork(type: string, job: Job): void {
     const { kind, taskId } = job;
     const info = this.ways.workInfo?.(job) ?? (kind === 'frame' ? 'framing' : { taskId });
+    const mode = this.ways.workModes?.[type];
+    if (mode) this.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode });
     this.notice('STATUS_CONTROLLER', type, info);
     if (kind === 'processing') this.burn(type, job);
     if (kind === 'frame' || type !== 'WORK_FINISHED') return;

@@ -141,7 +141,8 @@ describe('the new protocol', () => {
     expect(await next.request('/processing/progress')).toMatchObject({ data: { taskId: 'task-1' } });
     sablo.job.finish();
     await vi.waitFor(() => expect(workOf(next)).toEqual(['WORK_FINISHED', 'MODE_CHANGE']));
-    expect(workOf(app)).toEqual(['WORK_PREPARED', 'WORK_STARTED', 'WORK_PAUSED', 'WORK_STARTED']);
+    const events = ['WORK_PREPARED', 'WORK_STARTED', 'WORK_PAUSED', 'WORK_STARTED'];
+    expect(workOf(app)).toEqual(events.flatMap((event) => ['MODE_CHANGE', event]));
     expect(sablo.program?.motion).toBe('G0X10Y10');
   });
 

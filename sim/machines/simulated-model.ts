@@ -50,6 +50,8 @@ export interface MachineWays {
   status?(): object;
   /** What a report of its work names; by default the task, or "framing". */
   workInfo?(job: Job): unknown;
+  /** The modes that it reports before its work events, by event. */
+  workModes?: Readonly<Record<string, string>>;
   /** What its camera sees, as a picture file. */
   photograph?(): Promise<Uint8Array>;
   /** The lights that are on, for the control page and the tests. */

@@ -18,6 +18,7 @@ import { isAtWork, mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
 import { emitExtMsg } from '../messages/ext-message';
 import { askTogether } from '../reports/ask-together';
+import { FirstAnswers } from '../reports/first-answers';
 import { takeTurns } from '../runs/take-turns';
 import { PathStore, type PathValues } from '../state/path-store';
 import { defaultPageViewConfig } from '../state/ui-state';
@@ -36,6 +37,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   device?: DeviceLink;
   connector?: ExtConnector;
   readonly orders = new Orders();
+  readonly firstAnswers = new FirstAnswers(this);
   /** The design file that a job is made from. */
   vyxFilePath = '';
   isShowingFlammability = false;
@@ -95,7 +97,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     this.device = link;
     this.updateDeviceInfo({ connectIdentity: link.connectIdentity });
     try {
-      return { info: await this.initDeviceInfo() };
+      return { info: await this.firstAnswers.read() };
     } catch (error) {
       // If the link stayed, the next channel that comes up would mark the device as connected, though its start has failed.
       if (this.device === link && !this.connected) this.device = undefined;

@@ -32,6 +32,7 @@ export interface ReportingExt extends DeviceExtBase {
   set realtimeTaskId(taskId: unknown);
   readonly delivery: {
     readonly isJobAtRest: boolean;
+    readonly frames: { readonly isDue: boolean; readonly isHeld: boolean };
     readonly jobs: { isFormer(taskId: string): boolean };
     leaveJob(): void;
   };

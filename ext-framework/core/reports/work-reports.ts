@@ -1,4 +1,5 @@
 import { isRecord, ownEntry } from '@/common/records';
+import { startLimit } from '@/common/timing';
 import { burningStages, jobStages, LONGEST_REST_MS, STEP_REST_MS } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
 import type { DeviceExtBase } from '../base/device-ext-base';
@@ -103,8 +104,15 @@ function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined
   const { currentStatus } = ext.deviceInfo;
   if (mode !== 'P_IDLE') {
     const state = ownEntry(ext.config.workModes, mode);
-    // The mode doesn't show whether it is a frame or a job, nor whether a job was cancelled or finished.
-    if (isFramingState(ext) && jobStages.includes(state ?? '')) return undefined;
+    // The mode doesn't show whether it is a frame or a job, nor whether a job was cancelled or finished. A frame that begins
+    // or goes on may tell its mode first, and would be ended in place of a cancelled job.
+    const { frames } = ext.delivery;
+    const mayFrame = isFramingState(ext) || frames.isDue || frames.isHeld;
+    if (mayFrame && jobStages.includes(state ?? '')) {
+      // If no frame is reported, it may be a job whose own report got lost, and nobody could cancel that.
+      if (frames.isDue) startLimit(STEP_REST_MS, () => frames.isDue && ext.emit('STATE_DOUBTED', 0));
+      return undefined;
+    }
     const isToldOtherwise =
       currentStatus === 'CANCEL_PROCESS' || (ext.realtimeTaskId !== '' && isProcessingState(ext));
     return state === 'FINISH_PROCESS' && isToldOtherwise ? undefined : state;

@@ -11,7 +11,10 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import { isHeadWork } from './turns';
 
-type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob' | 'formatMsg'>;
+type OrderingExt = Pick<
+  DeviceExtBase,
+  'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob' | 'formatMsg' | 'firstAnswers'
+>;
 
 /** While the phone slept, somebody may have put his hand into the machine. */
 function assertMoveWanted(ext: OrderingExt): void {
@@ -33,6 +36,7 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
       const activity = activityOf({ does }, request);
       // With the method "info", only the address is asked for.
       if (!activity || activity === 'heat' || request.method === 'info') return send(request);
+      if (activity === 'make' || isHeadWork(activity)) ext.firstAnswers.assertComplete();
       if (isHeadWork(activity)) assertMoveWanted(ext);
       // Another phone may have begun a job since this was checked, even between two steps of a run.
       if (isHeadWork(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);

@@ -66,8 +66,9 @@ const toUpdate: Fields = { does: 'update' };
 
 const control = (name: Entry['name'], action: string, fields: Fields = {}) =>
   post(name, '/project/device/control', { params: { action }, ...fields });
+/** The camera may have to be turned on first. */
 const snap = (name: Entry['name'], camera: string) =>
-  post(name, '/platform/camera/snap', { params: { name: camera }, requiresLocal: true });
+  post(name, '/platform/camera/snap', { params: { name: camera }, requiresLocal: true, timeout: 20_000 });
 
 const sendFile = (name: Entry['name'], filetype: number, filename: string, fields: Fields = {}) =>
   post(name, '/upload/file', {

@@ -42,6 +42,8 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
         () => false,
       );
       if (hasTold) return;
+      // Without a state it would be shown as idle.
+      if (isUnknown()) ext.updateDeviceInfo({ currentStatus: 'DISCONNECT' });
     }
   });
 

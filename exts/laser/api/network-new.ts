@@ -196,7 +196,8 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
   sendFile('uploadReportData', 'reportData.json'),
 
   // Camera, lights and head.
-  { name: 'cameraSnap', url: '/camera/snap' },
+  // The camera may have to be turned on first.
+  { name: 'cameraSnap', url: '/camera/snap', timeout: 20_000 },
   fetchFile('captureGlobalImage', 5, { timeout: 60_000, responseType: 'blob' }),
   put('turnLight', '/peripheral/param', { params: { type: 'fill_light' } }),
   post('backupFiles', '/file-backups'),

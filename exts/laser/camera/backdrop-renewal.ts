@@ -26,8 +26,9 @@ export class BackdropRenewal {
     const { ext } = this;
     const { isBackgroundDisplay, instanceId } = ext.appContext;
     if (!ext.connected || !(wasShown || isBackgroundDisplay) || instanceId !== ext.instanceId) return;
-    // While it focuses, the machine would refuse the photo, and afterwards its head stands elsewhere.
-    if (['AUTOFOCUS', 'MEASURE'].includes(ext.deviceInfo.currentStatus ?? ''))
+    // While it focuses, the machine would refuse the photo, and afterwards its head stands elsewhere. Until it has told its
+    // state, it may be at work.
+    if (['AUTOFOCUS', 'MEASURE', 'DISCONNECT'].includes(ext.deviceInfo.currentStatus ?? ''))
       return void this.begin(wasShown);
     if (!isCloudOnlyLink(ext)) return void ext.camera.renewBackdrop();
     // Photos need the LAN, which may come later than the cloud.

@@ -26,7 +26,8 @@ export function defaultDeviceInfo({ id, config }: Pick<SabloMaxDevice, 'id' | 'c
     deviceCode: id,
     extId: id,
     name: '',
-    currentStatus: 'IDLE',
+    // If it counted as idle, a cancel before its first connection would not be meant for the job that is found then.
+    currentStatus: undefined,
     // Machines tell one number for each laser.
     power: [],
     cameraLoading: false,

@@ -16,8 +16,8 @@ export interface CloudRecord {
 /** How long a job waits for the answers about the alignment, and about the lid or the key, in ms. */
 const ALIGNMENT_MS = 2000;
 const PART_MS = 2000;
-/** How long a connection through the cloud waits for values that only jobs need, in ms. */
-const DELAYS_MS = 5000;
+/** How long a connection waits for what only jobs need, in ms. The state must not come too late because of it. */
+const JOB_VALUES_MS = 3000;
 
 type Delays = LaserInfo['delayTimeData'];
 
@@ -31,6 +31,7 @@ type ReaderExt = Pick<
   | 'device'
   | 'deviceInfo'
   | 'emitExtMsg'
+  | 'firstAnswers'
   | 'isInProcessing'
   | 'logError'
   | 'logInfo'
@@ -66,11 +67,15 @@ export class DeviceReader {
   }
 
   private async readFromMachine() {
-    const { deviceInfo, getConfigs, getMotionDelayTimeData } = this.ext.apis!;
-    const [info, configInfo, delayTimeData] = await Promise.all([
+    const { apis, deviceInfo: known, firstAnswers } = this.ext;
+    const { deviceInfo, getConfigs, getMotionDelayTimeData } = apis!;
+    // A late answer is stored by itself.
+    const askPart = (name: string, ask: () => Promise<LaserInfo | undefined>) =>
+      firstAnswers.ask(name, () => askTogether(this.ext, async () => (await ask()) ?? {}), JOB_VALUES_MS);
+    const [info, configInfo, { delayTimeData } = known] = await Promise.all([
       deviceInfo<LaserInfo>(),
-      getConfigs!<LaserInfo>(),
-      getMotionDelayTimeData!<Delays>(),
+      askPart('settings', () => getConfigs!<LaserInfo | undefined>()),
+      askPart('delays', async () => ({ delayTimeData: await getMotionDelayTimeData!<Delays>() })),
     ]);
     this.noteNetwork(ssidOf(info));
     return { info, configInfo, delayTimeData };
@@ -90,7 +95,7 @@ export class DeviceReader {
       // The cloud's last report may be hours old.
       this.fetchRunningStatusForCloud(),
       // Read again on the LAN. A connection must not fail without them, as the user may have to stop a burning laser.
-      withTimeout(getMotionDelayTimeData!<Delays>(), DELAYS_MS).catch(() => ext.deviceInfo.delayTimeData),
+      withTimeout(getMotionDelayTimeData!<Delays>(), JOB_VALUES_MS).catch(() => ext.deviceInfo.delayTimeData),
     ]);
     return { info: { ...info, ...status }, configInfo, delayTimeData };
   }

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
@@ -192,6 +193,21 @@ it.each(['getMotionDelayTimeData', 'getPowerResume', 'workingInfo'])(
     ext.powerFailure.withdraw();
   },
 );
+
+it('a laser that burns does not count as disconnected because a value for jobs is lost on the way through the cloud', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const apis = {
+    getAllDeviceInfo: () => sleep(500).then(() => ({})),
+    getRunningStatus: () => ({ currentStatus: 'START_PROCESS' }),
+    getMotionDelayTimeData: () => new Promise(() => {}),
+  };
+  const ext = createFakeLaser(SabloMaxExt, { apis });
+  ext.connector = { isMqttConnected: true, isCloudConnected: true } as never;
+  void ext.init({ apis: ext.apis!, connectIdentity: '', closeConnect() {} }, 'WIFI');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
 
 it('what the machine reports while it is asked counts, not its older answer', async () => {
   const apis = {

@@ -352,6 +352,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     make: () => Promise<GenerateResult>,
   ): Promise<GenerateResult> {
     const { processor, programs } = this;
+    this.firstAnswers.assertComplete();
     await processor.beforeGenerate();
     processor.updateWalkBorderGcode('');
     const result = await super.generatePrograms(isFrameOnly, make);

@@ -1,4 +1,5 @@
 import { formatTime } from '@/common/local-time';
+import { withTimeout } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
@@ -14,6 +15,9 @@ import { BackdropRenewal } from '../camera/backdrop-renewal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { checkFlameAlarm } from '../flames/flame-alarm';
 
+/** How long a connection waits for the light. */
+const LIGHT_MS = 5000;
+
 /** What a laser does when it connects, disconnects, changes its mode or raises an alarm. */
 export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
   private readonly backdrop = new BackdropRenewal(this.ext);
@@ -28,10 +32,13 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (!ext.useNewProtocol) this.syncTime();
 
     this.trackStatistics().catch((error) => this.logger.error('workingInfo', error));
+    // These don't fail the connection: an answer may get lost, or a sensor be broken, and somebody may want to stop the
+    // machine. Until its lid is known to be closed, it counts as open.
     const [isInterrupted] = await Promise.all([
-      // Doesn't fail the connection: through the cloud an answer may get lost, and somebody may want to stop the machine.
       ext.powerFailure.read().catch(() => undefined),
-      askTogether(ext, () => ext.getAddonStatus()),
+      askTogether(ext, () => ext.getAddonStatus()).catch((error) =>
+        this.logger.error('getAddonStatus', error),
+      ),
     ]);
     ext.updateDeviceInfo({
       autoFocusLoading: false,
@@ -59,9 +66,12 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   /** Lights the bed again after a phone was cut off during a photo or measurement. Another phone may still be measuring. */
   private async lightBed(): Promise<void> {
     const { ext } = this;
-    if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') return;
-    const light = () => (ext.isInProcessing ? ext.camera.controlExposure() : ext.camera.showBed('user'));
-    await light().catch((error) => this.logger.error('the bed is not lit', error));
+    const { currentStatus } = ext.deviceInfo;
+    if (currentStatus === 'AUTOFOCUS') return;
+    const mayBurn = ext.isInProcessing || currentStatus === 'DISCONNECT';
+    const light = () => (mayBurn ? ext.camera.controlExposure() : ext.camera.showBed('user'));
+    // A camera may take a minute to answer, and somebody may want to stop the machine.
+    await withTimeout(light, LIGHT_MS).catch((error) => this.logger.error('the bed is not lit', error));
   }
 
   /** A running frame follows the selection on the canvas. */

@@ -65,6 +65,30 @@ describe('the state follows the machine', () => {
     expect(ext.deviceInfo.currentStatus).toBe('IDLE');
   });
 
+  it('a frame that begins, or goes on after a pause, and tells its mode first does not pass for a job', async () => {
+    ext.deviceInfo = { currentStatus: 'IDLE' };
+    await ext.delivery.orderFrame(ext.delivery.beginFrame(), async () => undefined);
+    for (let part = 1; part <= 2; part++) {
+      hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORKING' }));
+      expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+      hear(ext, notice('STATUS_CONTROLLER', 'WORK_STARTED', 'framing'));
+      expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING');
+      hear(ext, notice('STATUS_CONTROLLER', 'WORK_PAUSED', 'framing'));
+    }
+  });
+
+  it('a job of another phone that begins in place of a due frame is shown, though only its mode is told', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const laser = createFakeLaser(SabloMaxExt, {
+      apis: { deviceInfo: () => ({ currentStatus: 'START_PROCESS' }) },
+    });
+    await laser.delivery.orderFrame(laser.delivery.beginFrame(), async () => undefined);
+    hear(laser, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORKING' }));
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(laser.deviceInfo.currentStatus).toBe('START_PROCESS');
+  });
+
   it('a job whose id is known does not end with an idle machine', () => {
     hear(ext, notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: ' t1 ' }));
     hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
@@ -461,6 +485,7 @@ it.each([
 });
 
 it('survives reports that make no sense', () => {
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   for (const text of ['"M9039 S1"', '{"level":"toString","module":"constructor"}', '{"info":null}', '5']) {
     hear(ext, text);
   }
