@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
+import { withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { callDeviceCloud, type DeviceCloud, findObstacle } from './device-cloud';
 import type { SecureStorageSource } from './secure-storage';
@@ -8,6 +9,8 @@ const logger = createLogger('[ConnectSignClient]');
 
 const STORAGE_KEY = 'wsSignIn_userKey';
 const TIMEOUT = 3000;
+/** Who has a stored key doesn't wait longer for the cloud, as he may have to stop the machine. */
+const PATIENCE = 1000;
 
 interface CachedKey {
   userId: string;
@@ -34,6 +37,13 @@ export class ConnectSignClient {
   }
 
   async wsSignIn(userId: string): Promise<string | undefined> {
+    // A late answer is still stored for the next connection.
+    const answer = this.requestKey(userId);
+    const kept = await this.findKept(userId);
+    return kept ? withTimeout(answer, PATIENCE).catch(() => kept) : answer;
+  }
+
+  private async requestKey(userId: string): Promise<string | undefined> {
     try {
       const url = '/kelto-api/v1/device/user/connect-sign';
       const userKey = await this.httpsRequest<string | null>({ url });

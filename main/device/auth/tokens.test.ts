@@ -98,6 +98,20 @@ test('the kept sign key serves only its owner', async () => {
   expect(await openClient().wsSignIn('bob')).toBeUndefined();
 });
 
+test('a silent cloud holds up a user with a stored sign key for a second only', async () => {
+  vi.useFakeTimers();
+  let answer: () => unknown = () => ({ code: 0, data: 'key-of-ann' });
+  const client = new ConnectSignClient(
+    createCloud(() => answer()),
+    () => createStorage(),
+  );
+  await client.wsSignIn('ann');
+  answer = () => new Promise(() => {});
+  const key = client.wsSignIn('ann');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await Promise.race([key, 'late'])).toBe('key-of-ann');
+});
+
 test('an empty answer does not replace the stored sign key', async () => {
   const storage = createStorage();
   let data: string | null = 'key-of-ann';

@@ -50,6 +50,17 @@ describe('the connection', () => {
     expect(vi.getTimerCount()).toBe(1);
   });
 
+  test('takes no longer when all answers are slow than when one is', async () => {
+    const { account, cloud } = createFakeAccount();
+    const { userId } = cloud;
+    const config = await cloud.fetchConfig();
+    cloud.fetchConfig.mockImplementationOnce(() => sleep(1000).then(() => config));
+    cloud.getUserId.mockImplementationOnce(() => sleep(1000).then(() => userId));
+    void account.startConnect();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(cloud.links).toHaveLength(1);
+  });
+
   test('waits until the cloud says where the machines speak', async () => {
     const { account, cloud } = createFakeAccount();
     cloud.fetchConfig.mockResolvedValueOnce({ url: 'ws://broker', user: 'u', topicPrefix: null } as never);

@@ -3,7 +3,7 @@ import { shallowRef } from 'vue';
 import { EventEmitter } from '@/common/events';
 import { failureRecord } from '@/common/failure-text';
 import { randomKey } from '@/common/ids';
-import { backoff, singleFlight, sleep, withTimeout } from '@/common/timing';
+import { backoff, singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { BrokerConfig, BrokerLink, OpenBroker } from './broker-link';
 
@@ -16,6 +16,8 @@ const retryDelay = (failures: number) => backoff(failures, { base: RETRY_BASE_DE
 export interface BrokerConnectionEvents {
   connected: [];
   disconnected: [];
+  /** An attempt to connect has failed, or has told which machines are online. */
+  tried: [];
   message: [topic: string, payload: Uint8Array, packet: IPublishPacket];
   /** `isListed` marks news from a list, which is repeated every few seconds and may be known already. */
   deviceOnlineChanged: [deviceId: string, isOnline: boolean, isListed?: boolean];
@@ -37,6 +39,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
   private link: BrokerLink | undefined;
   private reconnectAttempt = 0;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  private isTrying = false;
   protected userChanges = 0;
 
   constructor(private readonly broker: BrokerConnectionOptions) {
@@ -55,6 +58,20 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
 
   /** Calls during a running attempt share it. */
   readonly attemptConnect = singleFlight(() => this.connect());
+
+  /** Waits for the end of a running attempt, at most `limit`. */
+  async whenTried(limit: number): Promise<void> {
+    if (!this.isTrying) return;
+    await new Promise<void>((resolve) => {
+      const end = () => {
+        stopLimit();
+        this.off('tried', end);
+        resolve();
+      };
+      const stopLimit = startLimit(limit, end);
+      this.on('tried', end);
+    });
+  }
 
   cancelReconnect(): void {
     clearTimeout(this.reconnectTimer);
@@ -117,12 +134,18 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
       return;
     }
     this.dropLink();
+    this.isTrying = true;
     const { userChanges } = this;
     const start = Date.now();
     try {
       // No new attempt is scheduled: the next login connects, and so does the app when it comes back to the foreground.
-      if (!(await this.broker.isSignedIn())) return this.logger.log('[MQTT] 未登录，不连接');
-      const [config, open] = await Promise.all([this.broker.fetchConfig(), this.broker.loadBroker()]);
+      if (!(await this.broker.isSignedIn())) {
+        this.endTry();
+        return this.logger.log('[MQTT] 未登录，不连接');
+      }
+      // The user's id is asked for now to save time, and used only below, as the config may have led to another login.
+      const answers = [this.broker.fetchConfig(), this.broker.loadBroker(), this.broker.getUserId()] as const;
+      const [config, open] = await Promise.all(answers);
       this.logger.log('[MQTT] 获取凭证成功', `${Date.now() - start}ms`);
       const userId = await this.broker.getUserId();
       if (userChanges !== this.userChanges) return this.connect();
@@ -167,6 +190,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     for (let failures = 1; link === this.link; failures++) {
       try {
         await this.onConnected(topicRoot);
+        if (link === this.link) this.endTry();
         return;
       } catch (error) {
         this.logger.error('[MQTT] 连接后初始化失败', failureRecord(error));
@@ -186,7 +210,13 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
     this.onDisconnected();
   }
 
+  private endTry(): void {
+    this.isTrying = false;
+    this.emit('tried');
+  }
+
   private scheduleReconnect(reason: string): void {
+    this.endTry();
     if (this.reconnectTimer) return;
     this.reconnectAttempt++;
     const delay = retryDelay(this.reconnectAttempt);

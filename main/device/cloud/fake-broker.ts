@@ -62,6 +62,7 @@ export function createFakeAccount(devices: Partial<DeviceLayer> = {}) {
       const user = cloud.userId ?? '';
       return { url: 'ws://broker', user, password: 'p', topicPrefix: 't' };
     }),
+    getUserId: vi.fn(async () => cloud.userId),
     requestDevice: vi.fn(
       async (_: DeviceRequestEnvelope): Promise<unknown> => ({ code: 0, data: { code: 0, data: 'reply' } }),
     ),
@@ -70,7 +71,7 @@ export function createFakeAccount(devices: Partial<DeviceLayer> = {}) {
   const account = new AccountMqttClient({
     isSignedIn: async () => cloud.userId !== undefined,
     fetchConfig: cloud.fetchConfig,
-    getUserId: async () => cloud.userId,
+    getUserId: cloud.getUserId,
     getHostType: async () => cloud.hostType,
     loadBroker: async () => (config, handlers) => {
       const link = new FakeLink(config, handlers);

@@ -18,6 +18,8 @@ import { reportedAddresses } from './reported-address';
 
 /** When the LAN has not answered for this long, a tap goes on with the cloud alone. */
 const LAN_SILENCE_MS = 5000;
+/** A tap waits this long for the account's connection to the cloud, and as long again for the list of machines. */
+const CLOUD_PATIENCE_MS = 5000;
 
 /**
  * Another phone waits for the machine's button, or the machine is busy. Such a refusal is not meant for this phone, and is
@@ -183,6 +185,19 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     this.recoveryWatch.ensure();
     // With an old address the user would get the machine through the cloud alone, which carries no jobs.
     if (userInitiated) void this.askAddress();
+  }
+
+  /**
+   * After a start of the app, the account is still being connected to the cloud. A user who has tapped a machine that only
+   * the cloud reaches may have to stop it, and must not be told that it can't be reached.
+   */
+  async waitForCloud(): Promise<void> {
+    const { account } = this.options;
+    const isPossible = this.config.deviceItem.isBind && !account.isCloudChannelBlocked();
+    if (!isPossible || !this.isWanted() || this.isConnected) return;
+    await account.whenTried(CLOUD_PATIENCE_MS);
+    // The cloud is only slow: it has still to tell which machines are online.
+    if (account.mqttConnected) await account.whenTried(CLOUD_PATIENCE_MS);
   }
 
   /** Ends the LAN channel. The cloud channel is the account's, and goes with it. */

@@ -13,7 +13,7 @@ import { PassLoop } from './pass-loop';
 const logger = createLogger('[BoundDevices]');
 
 /** Without internet the cloud's answer may take far longer than a user beside a running machine can wait. */
-const SILENCE_MS = 3000;
+const SILENCE_MS = 1000;
 
 export interface BindDevicesReply {
   code: number;

@@ -263,6 +263,16 @@ describe('a start of the app without internet', () => {
     expect(await start()).toEqual([]);
   });
 
+  it('shows them after a second of silence, as one of them may have to be stopped', async () => {
+    await scan();
+    world.services.requestBindDevices.mockReturnValue(new Promise(() => {}));
+    world.manager.stopScanDevice();
+    world.manager = new OnlineDeviceManager(world.services);
+    void world.manager.scanDevice();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(shown('sn')).toEqual(['A', 'B']);
+  });
+
   it('lists no machine that has left the account since, also when no list was opened', async () => {
     const { cloud, services } = world;
     await scan();

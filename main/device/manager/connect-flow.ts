@@ -253,6 +253,9 @@ export class ConnectFlow {
     const state = { instanceId: ext.instanceId, isLocalConnected, isCloudConnected, cloudChannelBlocked };
     logger.log('[连接完成] connector 未完全连接，触发自动重连', state);
     this.options.reconnect(ext);
+    if (ticket.reason !== 'tap' || connector.isConnected) return ext;
+    await connector.waitForCloud();
+    await settleStart(connector);
     return ext;
   }
 

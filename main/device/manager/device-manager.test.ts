@@ -23,6 +23,37 @@ test('one tap connects a machine, starts its extension and makes it the current 
   expect(manager.connectStatus).toMatchObject({ 'LR330:SNA': { ip: A, localConnected: true } });
 });
 
+test('a tap on a machine that only the cloud reaches waits while the account is still being connected to it', async () => {
+  const machines = twoMachines();
+  const { rows, cloud, manager, tap, wait } = await createWorld(machines);
+  machines[A].unplug();
+  rows[0]!.isOnline = true;
+  cloud.links[0]!.drop();
+  await wait(2000);
+  const wasConnected = tap().then(({ connected }) => connected);
+  await wait(1000);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+  await cloud.links[1]!.accept();
+  expect(await wasConnected).toBe(true);
+});
+
+test('a tap on such a machine also waits for a slow cloud to tell that it is online', async () => {
+  const machines = twoMachines();
+  const { rows, cloud, tap, wait } = await createWorld(machines);
+  machines[A].unplug();
+  rows[0]!.isOnline = true;
+  cloud.links[0]!.drop();
+  await wait(2000);
+  const wasConnected = tap().then(({ connected }) => connected);
+  await wait(4000);
+  cloud.bound = undefined;
+  await cloud.links[1]!.accept();
+  await wait(1500);
+  cloud.bound = rows;
+  await wait(1500);
+  expect(await Promise.race([wasConnected, 'late'])).toBe(true);
+});
+
 test('two machines of one model get an extension each, also when they are connected at once', async () => {
   const { rows, extensions, tap } = await createWorld(twoMachines());
   const [a, b] = await Promise.all([tap(rows[0]), tap(rows[1])]);
