@@ -17,10 +17,10 @@ test.each([
   ['a visible page', { shownFor: 5, hiddenFor: 0 }, 10, false],
   ['a visible page', { shownFor: 5, hiddenFor: 0 }, 12, true],
   ['a page that the lock has hidden', { shownFor: 5, hiddenFor: 3 }, 45, true],
-  ['a page that was covered ten seconds ago', { shownFor: 5, hiddenFor: 10 }, 45, true],
-  ['a page that has long been hidden', { shownFor: 5, hiddenFor: 20 }, 60, false],
+  ['a page whose timers have just been slowed down', { shownFor: 5, hiddenFor: 9 }, 60, false],
+  ['a page that has long been hidden, on a busy phone', { shownFor: 5, hiddenFor: 20 }, 65, false],
   ['a page that was hidden from the start', { shownFor: 0, hiddenFor: 1 }, 60, false],
-  ['a page that has long been hidden', { shownFor: 5, hiddenFor: 20 }, 62, true],
+  ['a page that has long been hidden', { shownFor: 5, hiddenFor: 20 }, 72, true],
 ])('%s %o that stands still for %i s has slept: %s', (_, { shownFor, hiddenFor }, seconds, hasSlept) => {
   page.hidden = !shownFor;
   const onWake = vi.fn();

@@ -5,8 +5,11 @@ const TICK_MS = 1000;
 /** After a sleep of this length somebody may have a hand in the machine that the user has told to move. */
 const LONG_SLEEP_MS = 10_000;
 
-/** Browsers let the timers of a page that has been hidden for so long run only once a minute. */
-const THROTTLED_AFTER_MS = 10_000;
+/**
+ * Browsers let the timers of a page that has been hidden for 10 s run only once a minute. At its last tick before that, a
+ * watch may have seen the page hidden for only 7 s.
+ */
+const THROTTLED_AFTER_MS = 7000;
 const THROTTLED_TICK_MS = 60_000;
 
 interface Step {
@@ -29,11 +32,11 @@ function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
     const run = performance.now();
     const stoodStill = passed - (run - lastRun);
     const isThrottled = hiddenSince !== undefined && lastRun - hiddenSince >= THROTTLED_AFTER_MS;
-    const longest = isThrottled ? Math.max(longSleepMs, THROTTLED_TICK_MS) : longSleepMs;
+    const tick = isThrottled ? THROTTLED_TICK_MS : TICK_MS;
     last = now;
     lastRun = run;
     hiddenSince = isHidden() ? (hiddenSince ?? run) : undefined;
-    return { passed, hasSlept: passed > longest + TICK_MS || stoodStill > longSleepMs + TICK_MS };
+    return { passed, hasSlept: passed > tick + longSleepMs || stoodStill > longSleepMs + TICK_MS };
   };
 }
 
