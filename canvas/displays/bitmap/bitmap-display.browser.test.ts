@@ -1,6 +1,7 @@
 import { autoDetectRenderer, Container, Rectangle } from 'pixi.js';
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { loadBitmapDisplay } from '../../io/svg/loaders';
+import { loadSvgAsImage } from '../../io/svg/svg-pictures';
 import { loadPathGeometryKit } from '../../kit/path-kit';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { createDisplayFn } from '../all-displays';
@@ -340,12 +341,14 @@ test('a damaged photo of which the browser paints nothing counts as missing', as
   vi.restoreAllMocks();
 });
 
-test('a page that was opened in the background, where the browser decodes nothing, reads photos', async () => {
+test('a page that was opened in the background, where the browser decodes nothing, reads photos and drawings', async () => {
   const whole = picture(400, 400);
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   vi.spyOn(HTMLImageElement.prototype, 'decode').mockReturnValue(new Promise(() => {}));
   onTestFinished(() => void vi.restoreAllMocks());
   expect(readPixels(await loadImage(whole)).data.at(-1)).toBe(255);
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>';
+  expect(await loadSvgAsImage(drawing)).toMatchObject({ width: 30 });
   await expect(loadImage('data:image/png;base64,AAAA')).rejects.toThrow('can not be read');
 }, 10_000);
 

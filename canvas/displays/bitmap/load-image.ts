@@ -11,7 +11,8 @@ const whenLoaded = (image: HTMLImageElement) =>
     image.onerror = () => reject(new Error('The picture can not be read'));
   });
 
-async function whenRead(image: HTMLImageElement): Promise<void> {
+/** Settles when the picture of the image's address can be painted. */
+export async function whenRead(image: HTMLImageElement): Promise<void> {
   // In a page that was opened in the background, `decode` never resolves in Chromium, but a loaded picture can be painted.
   // In WebKit, which doesn't mix all pixels, that may fail.
   if (document.hidden && mixesAllPixels()) {

@@ -3,6 +3,7 @@ import { createPauses } from '@/common/slices';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage, paintCutOut } from '../../displays/bitmap/bitmap-image';
+import { whenRead } from '../../displays/bitmap/load-image';
 import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
@@ -26,7 +27,7 @@ export async function loadSvgAsImage(svg: string | Blob): Promise<HTMLImageEleme
   const image = new Image();
   image.src = URL.createObjectURL(blob);
   try {
-    await image.decode();
+    await whenRead(image);
     return image;
   } catch (error) {
     URL.revokeObjectURL(image.src);
