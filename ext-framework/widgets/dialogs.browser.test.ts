@@ -1,4 +1,4 @@
-import { showToast } from '@ovd/ui';
+import { showDialog, showToast } from '@ovd/ui';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { reactive, ref } from 'vue';
 import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
@@ -149,6 +149,22 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   await isGone('.device-error-modal');
 });
 
+test.each([
+  ['closes, as the button that stops the machine may lie below', undefined],
+  ['moves no machine', () => {}],
+])('an alarm on which the user taps again and again %s', async (_, confirmAction) => {
+  const taps = holdTapClock();
+  const { errors } = deviceWithErrors();
+  errors.insertDeviceError({ code: 'A', confirmAction });
+  for (let count = 0; count < 3 && errors.hasError; count++) {
+    press('confirm');
+    await taps.read(300);
+  }
+  expect(errors.hasError).toBe(confirmAction !== undefined);
+  errors.forget();
+  await isGone('.device-error-modal');
+});
+
 test('a double tap on the alarm of one machine does not put away that of another one below it', async () => {
   const taps = holdTapClock();
   const [flame, lid] = [deviceWithErrors().errors, deviceWithErrors().errors];
@@ -260,7 +276,7 @@ test('a lesser alarm of another machine hides neither a flame alarm nor the ques
   await isGone('.device-error-modal');
 });
 
-test('an alarm and its tip can be answered while a message keeps taps from the page', async () => {
+test('an alarm, its tip and what stops a machine can be answered while a message keeps taps from the page', async () => {
   const taps = holdTapClock();
   const { errors } = deviceWithErrors();
   errors.insertDeviceError({ code: 'fire', msg: 'fire', type: 'fire', canBeIgnored: false });
@@ -274,6 +290,10 @@ test('an alarm and its tip can be answered while a message keeps taps from the p
   await taps.read();
   press('cancel');
   await isInReach('.tip-modal .ovd-button');
+  const homing = new AbortController();
+  showDialog({ message: 'Homing', className: 'ovd-at-once', signal: homing.signal }).catch(() => undefined);
+  await isInReach('.ovd-at-once .ovd-dialog__confirm');
+  homing.abort();
   errors.forget();
   await isGone('.device-error-modal');
 });

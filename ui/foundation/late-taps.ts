@@ -18,12 +18,15 @@ export function watchLateTaps() {
     const page = globalThis.document;
     if (page?.hidden) page.addEventListener('visibilitychange', renew, { once: true });
   };
+  /** Whether the user can't have read the buttons yet. */
+  const isUnread = () => tapClock.now() - last < LATE_MS;
   return {
     /** To be called when the buttons change. */
     renew,
+    isUnread,
     /** If the user goes on tapping quickly, all these taps have the same meaning. */
     isLate(): boolean {
-      const isLate = tapClock.now() - last < LATE_MS;
+      const isLate = isUnread();
       if (isLate) renew();
       return isLate;
     },

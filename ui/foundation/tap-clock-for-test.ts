@@ -15,10 +15,10 @@ export function holdTapClock() {
      * Lets enough time pass for the user to read the buttons. Waits for some frames first, as the time only counts from when
      * the buttons are visible.
      */
-    async read() {
+    async read(ms = LATE_MS) {
       if ('requestAnimationFrame' in globalThis)
         for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-      time += LATE_MS;
+      time += ms;
     },
   };
 }
