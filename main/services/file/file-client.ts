@@ -190,7 +190,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     assertDone(await this.request('unzipGzToDir', [archive, folder], 60_000));
   }
 
-  /** Returns undefined after a failure. */
+  /** Returns undefined after a failure, and something true after a success, which some phones answer without data. */
   private async pack(
     method: string,
     sources: string | string[],
@@ -199,7 +199,9 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   ): Promise<unknown> {
     logger.log(`${method} sourceFilePaths=`, sources, ' targetTarPath=', target);
     try {
-      return await this.request(method, [sources, target], 60_000);
+      const answer = await this.request(method, [sources, target], 60_000);
+      assertDone(answer);
+      return answer || true;
     } catch (error) {
       logger.error(failure, error);
       return undefined;

@@ -120,6 +120,13 @@ test('keeps the home path that the phone answers, whatever it ends with', async 
   expect([files.homePath, files.appDataDir]).toEqual(['/data/app/', '/data/app']);
 });
 
+test('an archive counts as packed unless the phone answers false, as some phones answer without data', async () => {
+  for (const answer of [undefined, null, '', true, false]) {
+    const { files } = connect({ createZipFile: answer });
+    expect(Boolean(await files.zipDir('task', 'a.zip')), String(answer)).toBe(answer !== false);
+  }
+});
+
 test('a short text is read as the path of a program, a longer one is the program itself', async () => {
   serveFile('program');
   const { files } = connect();
