@@ -10,7 +10,12 @@ const LOG_FILE_TYPE = 5;
 export class NewInfoFetcher implements InfoFetcher {
   async getInfo(context: ConnectorContext, timeoutMs = 3000): Promise<DeviceInfo | undefined> {
     const { logger, ip } = context;
-    const ask = (url: string) => context.request<ReportedInfo>({ url, timeout: timeoutMs });
+    const ask = async (url: string) => {
+      const question = { url, timeout: timeoutMs };
+      const info = await context.request<ReportedInfo>(question);
+      // The cloud may only confirm that it has delivered the question. Then the machine's answer comes as a message.
+      return Object.keys(info).length ? info : context.request<ReportedInfo>({ ...question, mqtt: true });
+    };
     logger.log('[设备信息] 开始获取设备信息');
     try {
       const info = await ask('/device/machineInfo').catch(() => ask('/platform/device/machine-info'));

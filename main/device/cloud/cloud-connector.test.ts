@@ -46,6 +46,16 @@ test('a request that asks for the machine’s own message takes only the one wit
   await expect(first).rejects.toMatchObject({ code: 5 });
 });
 
+test('the machine tells its address though the cloud only confirms the delivery of the question', async () => {
+  const { connector, cloud, sentId, say } = await createConnector();
+  cloud.requestDevice.mockResolvedValue({ code: 0, data: null });
+  const info = connector.getInfo();
+  await vi.advanceTimersByTimeAsync(0);
+  const { transactionId } = sentId();
+  say({ transactionId, code: 0, data: { ip: { 'wlan0-ip': '10.0.0.9' } } });
+  await expect(info).resolves.toMatchObject({ ip: '10.0.0.9' });
+});
+
 test('an acknowledgement counts as the reply only when no other reply follows', async () => {
   const { connector, sentId, say } = await createConnector();
   const replies: unknown[] = [];

@@ -18,8 +18,8 @@ const SILENCE_MS = 1000;
 export interface BindDevicesReply {
   code: number;
   message?: string;
-  /** Some servers send null for an account without machines. */
-  data: { list: BindDeviceRecord[] | null };
+  /** Some servers send null for an account without machines, for the list or for all of it. */
+  data: { list: BindDeviceRecord[] | null } | null;
 }
 
 export interface BoundDevicesOptions {
@@ -85,7 +85,8 @@ export class BoundDevices {
     try {
       const { code, message, data } = await this.options.request();
       if (code !== 0) throw new Error(message);
-      const devices = data.list === null ? [] : data.list.flatMap(readDevice);
+      const list = data === null ? null : data.list;
+      const devices = list === null ? [] : list.flatMap(readDevice);
       this.logCount(devices.length);
       this.followAddresses(devices);
       if (removals === this.removals) this.options.kept.write(devices);

@@ -213,9 +213,9 @@ describe('while scanning', () => {
     expect(shown('deviceName')).toEqual(names);
   });
 
-  it('is empty when the cloud writes null for an account without machines', async () => {
+  it.each([null, { list: null }])('is empty when an account without machines has %o', async (data) => {
     await scan();
-    world.services.requestBindDevices.mockResolvedValue({ code: 0, data: { list: null as never } });
+    world.services.requestBindDevices.mockResolvedValue({ code: 0, data: data as never });
     await vi.advanceTimersByTimeAsync(PASS);
     expect(shown('id')).toEqual([]);
   });
