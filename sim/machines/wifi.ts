@@ -9,11 +9,14 @@ export const listInterfaces = ({ address, switches }: Machine) => [
   { iface: 'wlan0', ip: switches.lan ? address : '' },
 ];
 
+/** How long a machine stays in its network after it has taken the credentials of another one, in ms. */
+const LEAVING_TIME = 100;
+
 /** Moves the machine to another network. With a wrong password it comes back, and some networks never answer. */
 export function changeWifi(machine: Machine, { username, passwd }: Record<string, unknown>): void {
   if (typeof username !== 'string' || typeof passwd !== 'string') throw new MachineRefusal(400, 'no network');
   const network = openNetwork(username, passwd);
-  machine.setSwitches({ lan: false });
+  setTimeout(() => machine.setSwitches({ lan: false }), LEAVING_TIME);
   if (network?.ending === 'silence') return;
   setTimeout(() => {
     if (network) machine.wifi = network.name;

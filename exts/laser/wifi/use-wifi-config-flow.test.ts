@@ -34,6 +34,15 @@ test.each([
   expect(askIp).toHaveBeenCalledTimes(polls);
 });
 
+test('a machine that has yet to leave its network has not joined it again', async () => {
+  const { flow, askIp } = start('10.0.0.7', 'Home');
+  void flow.handleConfigWifi(PASSWORD);
+  await vi.advanceTimersByTimeAsync(1000);
+  askIp.mockReturnValue('');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(flow.inputPwdError).toBe('t7k_app.error_bind_wifi_b5');
+});
+
 test('a machine that takes the password and then keeps silent has not refused it', async () => {
   const { flow, askIp } = start('');
   askIp.mockImplementation(() => {
@@ -69,7 +78,7 @@ test('a refused request says so, and its password reaches no log', async () => {
 test('leaving the password step ends the waiting, also when the user comes back at once', async () => {
   const { flow, askIp } = start('');
   void flow.handleConfigWifi(PASSWORD);
-  await vi.advanceTimersByTimeAsync(100);
+  await vi.advanceTimersByTimeAsync(2100);
   flow.handleBack();
   expect(flow.currentStep).toBe(SELECT_WIFI_STEP);
   flow.handleSelectedWifi({ name: 'Other' });

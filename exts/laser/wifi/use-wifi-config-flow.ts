@@ -110,6 +110,8 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
     const current = visit;
     isHeard = false;
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      // The machine answers before it leaves its present network, which may be the chosen one.
+      await sleep(PAUSE_MS);
       isHeard &&= ext.connected;
       if (!ext.connected || current !== visit || flow.currentStep !== PASSWORD_INPUT_STEP) return false;
       try {
@@ -119,7 +121,6 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
         isHeard = false;
         ext.logError('checkConfigWifiResult', error);
       }
-      await sleep(PAUSE_MS);
     }
     return false;
   }

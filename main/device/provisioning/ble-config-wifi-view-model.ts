@@ -65,7 +65,6 @@ export class BleConfigWifiViewModel
   });
   private readonly legacy = new LegacyDialect(this, this.wifi, {
     onSerialNumber: (connectedDeviceSn) => this.updateState({ connectedDeviceSn }),
-    onDeviceId: () => this.binder.onDeviceId(),
     onBound: () => void this.binder.onLegacyBound(),
     onBindFailed: (code) => this.binder.onLegacyFailed(code),
   });

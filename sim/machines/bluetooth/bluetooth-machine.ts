@@ -7,10 +7,13 @@ import { OlderFirmware } from './older-firmware';
 const PIECES = [20, 182, 7, 1, 64];
 
 export interface BluetoothMachineOptions
-  extends Pick<MachineSide, 'bluetoothName' | 'address' | 'sn' | 'cloudId' | 'joinWifi' | 'bind'> {
+  extends Pick<
+    MachineSide,
+    'bluetoothName' | 'address' | 'sn' | 'cloudId' | 'joinWifi' | 'bind' | 'endPairing'
+  > {
   dialect: 'current' | 'older';
   rssi: number;
-  /** A machine that has an owner has left its pairing mode, and one without power is silent. */
+  /** Whether the machine waits to be set up. */
   isPairing(): boolean;
 }
 

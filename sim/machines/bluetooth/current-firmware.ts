@@ -63,7 +63,10 @@ export class CurrentFirmware implements Firmware {
     if (command === SET_WIFI) this.setWifi(text);
     if (command === BIND) this.bind(text);
     if (command === TOKEN) this.reply(TOKEN, this.token);
-    if (command === END_PAIRING) this.reply(END_PAIRING);
+    if (command === END_PAIRING) {
+      this.reply(END_PAIRING);
+      this.machine.endPairing();
+    }
   }
 
   private start(text: string): void {

@@ -11,6 +11,8 @@ export interface MachineSide {
   joinWifi(): void;
   /** Gives the owner's permanent token, or nothing when the cloud does not know the code. */
   bind(code: string): string | undefined;
+  /** From now on the machine can't be found any more. */
+  endPairing(): void;
   /** Ends the Bluetooth link, as a machine does that goes too far away. */
   breakLink(): void;
   send(bytes: Buffer): void;

@@ -14,6 +14,7 @@ export function awaitOwner(
   const { sn, cloudId, outOfTheBox } = machine.model;
   const { dialect } = outOfTheBox!;
   let owner: CloudUser | undefined;
+  let isPairing = true;
   machine.setSwitches({ lan: false, cloud: false });
 
   const bluetooth = new BluetoothMachine({
@@ -31,11 +32,16 @@ export function awaitOwner(
       owner = user;
       machine.setSwitches({ cloud: true });
       const token = machine.admission.setUp(user.uuid);
+      // Current firmware can still be found until the phone ends the pairing.
+      isPairing = dialect === 'current';
       // Older firmware gives no token, so the first connection needs the button.
       if (dialect === 'older') machine.admission.forgetUsers();
       return token;
     },
-    isPairing: () => machine.switches.power && !(owner && devices.find(owner, cloudId)),
+    endPairing() {
+      isPairing = false;
+    },
+    isPairing: () => machine.switches.power && (isPairing || !(owner && devices.find(owner, cloudId))),
   });
   machine.on('switched', () => {
     if (!machine.switches.power) bluetooth.disconnect();

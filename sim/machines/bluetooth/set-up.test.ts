@@ -120,6 +120,7 @@ function start(dialect: BluetoothMachineOptions['dialect'], isKwsService = false
       if (joinsBeside) notices.record({ deviceId: joinsBeside });
       return bindReplies.length ? bindReplies.shift() : TOKEN;
     },
+    endPairing: () => {},
     isPairing: () => true,
   });
   bluetoothNear(PHONE).splice(0, Number.POSITIVE_INFINITY, machine);
@@ -305,6 +306,18 @@ test('a silent machine is taken for one with older firmware, lists nothing and i
   expect(model.uiState).toMatchObject({ isGettingWifiList: false, wifiList: [] });
   expect(await send(new events.BindDeviceEvent(), 60_000)).toEqual(['bindFailed other']);
   expect(await send(new events.SendBleDisconnectCommandEvent(), 0)).toEqual([]);
+});
+
+test('a machine that repeats its id and then keeps silent is not waited for without end', async () => {
+  start('older');
+  await listNetworks();
+  const receive = machine.receive.bind(machine);
+  let question: Buffer;
+  vi.spyOn(machine, 'receive').mockImplementation((bytes) => {
+    if (bytes.includes('M2504')) question = bytes;
+    receive(bytes.includes('M2503') ? question : bytes);
+  });
+  expect(await send(new events.BindDeviceEvent(), 100_000)).toEqual(['bindFailed TIMEOUT']);
 });
 
 test.each([

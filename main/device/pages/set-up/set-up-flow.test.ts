@@ -156,6 +156,15 @@ describe('failures', () => {
     expect(sent.at(-1)).toBe('ScanAndConnectDeviceEvent');
   });
 
+  it('a machine that was added is told the end before its link ends', async () => {
+    await enterPassword();
+    await report({ bindSuccess: {} });
+    sent = [];
+    setUp.leave();
+    await nextTick();
+    expect(sent).toEqual(['SendBleDisconnectCommandEvent', 'DisconnectDeviceEvent']);
+  });
+
   it('nothing moves a popup that was left', async () => {
     await enterPassword();
     setUp.leave();

@@ -190,11 +190,15 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
 
   /** Stops everything that the popup has started. */
   function stop(): void {
+    const isDone = popup === 'done';
     popup = 'closed';
     polls++;
     advance.stop();
     if (uiState.isScanning) void send(new events.StopScanDeviceEvent());
-    void send(new events.DisconnectDeviceEvent());
+    const disconnect = () => void send(new events.DisconnectDeviceEvent());
+    // A machine that isn't told the end could still be found, and would be taken for the next new one.
+    if (isDone) void send(new events.SendBleDisconnectCommandEvent()).then(disconnect);
+    else disconnect();
     const timer = setTimeout(() => pendingReset?.(), RESET_DELAY);
     pendingReset = () => {
       clearTimeout(timer);

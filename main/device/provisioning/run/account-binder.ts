@@ -90,11 +90,6 @@ export class AccountBinder {
     this.succeed(WITHOUT_TOKEN);
   }
 
-  /** Older firmware has told its id in time. */
-  onDeviceId(): void {
-    this.bindDeviceTimer.stop();
-  }
-
   /** The answer of current firmware; 0 is success. */
   onReply(code: number): void {
     const { run, parts } = this;
@@ -174,6 +169,7 @@ export class AccountBinder {
     });
     const id = await parts.legacy.requestDeviceId(run.services.cloud.getHost(), timeZoneName());
     if (signal.aborted) return false;
+    this.bindDeviceTimer.stop();
     if (id && id !== '0') return true;
     this.fail(BindErrorCode.C1);
     return false;

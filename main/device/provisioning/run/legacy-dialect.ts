@@ -8,8 +8,6 @@ const logger = createLogger('[蓝牙-wifi-绑定设备]');
 
 export interface LegacyReports {
   onSerialNumber(sn: string): void;
-  /** The machine has told its id. */
-  onDeviceId(): void;
   onBound(): void;
   onBindFailed(code: string): void;
 }
@@ -79,7 +77,6 @@ export class LegacyDialect implements Dialect {
       if (status === 'A2') this.wifi.onWifiFailed(SetWifiStep.SET_WIFI_INFO, ip ?? '');
     },
     M2502: ([id]) => {
-      this.reports.onDeviceId();
       this.send('M2502 A0');
       this.onDeviceId?.(withoutLetter(id));
       this.onDeviceId = undefined;
