@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { sleep } from '@/common/timing';
 import { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
 import { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-notices';
@@ -26,6 +27,18 @@ test('when two machines are removed at once, only the one that the cloud has rem
   listed.delete('A');
   await vi.waitFor(() => expect(removed).not.toEqual([]));
   expect(removed).toEqual(['A']);
+});
+
+test('the names of the networks around reach no log', async () => {
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const viewModel = new BleConfigWifiViewModel({} as never, true);
+  new KwsConfigWifi({ createViewModel: () => viewModel } as never).initBleViewModel();
+  viewModel.updateState({ wifiList: [{ name: 'The Millers', signal: '-50' }] });
+  await nextTick();
+  const logged = JSON.stringify(log.mock.calls);
+  expect(logged).toContain('wifiList changed",1');
+  expect(logged).not.toContain('Millers');
 });
 
 test('whether a machine works is not guessed while the cloud does not tell', async () => {

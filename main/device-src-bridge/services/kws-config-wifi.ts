@@ -154,7 +154,9 @@ export class KwsConfigWifi implements ConfigWifiService {
         observeState(
           () => model.uiState[source],
           () => {
-            logger.log(`${source} changed`, model.uiState[source]);
+            // The names of the networks around tell where the user lives.
+            const value = source === 'wifiList' ? model.uiState.wifiList.length : model.uiState[source];
+            logger.log(`${source} changed`, value);
             push(model.uiState);
           },
         );
