@@ -35,29 +35,69 @@ export function fillTriangles(contours: Contour[], fillRule: FillRule): DrawnTri
   return joinTriangles(bunchContours(readable).map((bunch) => bunchTriangles(bunch, fillRule)));
 }
 
-function bunchTriangles(contours: Contour[], fillRule: FillRule): DrawnTriangles {
+function bunchTriangles(contours: Contour[], fillRule: FillRule, cuts = 0): DrawnTriangles {
   const fan = contours.length === 1 && fanTriangles(contours[0]!);
   if (fan) return fan;
-  return tessellateContours({ contours, fillRule }) ?? triedAgain(contours, fillRule);
+  return tessellateContours({ contours, fillRule }) ?? triedAgain(contours, fillRule, cuts);
 }
 
+/** With more numbers, one of the places at which the tessellator fails would nearly always be left. */
+const MANY_NUMBERS = 10_000;
+const FEW_NUMBERS = 100;
+const MOST_CUTS = 12;
+const countNumbers = (contours: readonly Contour[]) => contours.reduce((sum, { length }) => sum + length, 0);
+
 /**
- * The tessellator fails for some outlines that touch or cross themselves, but hardly ever after tiny moves of their points.
- * The path kit comes last, as for a few of them it never ends, and the page hangs.
+ * The tessellator fails for some outlines that touch or cross themselves, but hardly ever after tiny moves of their points,
+ * or for a small part of them. The path kit comes last, as for a few outlines it takes minutes or never ends, and the page
+ * hangs.
  */
-function triedAgain(contours: Contour[], fillRule: FillRule): DrawnTriangles {
+function triedAgain(contours: Contour[], fillRule: FillRule, cuts: number): DrawnTriangles {
   const box = emptyBounds();
   for (const contour of contours) {
     for (let at = 0; at < contour.length; at += 2) addPointToBounds(box, contour[at]!, contour[at + 1]!);
   }
-  const size = Math.max(box.maxX - box.minX, box.maxY - box.minY);
+  const [width, height] = [box.maxX - box.minX, box.maxY - box.minY];
+  const count = countNumbers(contours);
+  const moved =
+    count > MANY_NUMBERS ? undefined : movedTriangles(contours, fillRule, Math.max(width, height));
+  if (moved) return moved;
+  if (count < FEW_NUMBERS || cuts === MOST_CUTS) return simplifiedTriangles(contours, fillRule);
+  const [axis, middle] = width > height ? [0, box.minX + width / 2] : [1, box.minY + height / 2];
+  const halves = [1, -1].map((side) =>
+    contours.map((contour) => cutOff(contour, axis, side, middle)).filter(({ length }) => length > 0),
+  );
+  return joinTriangles(
+    halves.map((half) => {
+      const draw = countNumbers(half) > MANY_NUMBERS ? triedAgain : bunchTriangles;
+      return draw(half, fillRule, cuts + 1);
+    }),
+  );
+}
+
+function movedTriangles(contours: Contour[], fillRule: FillRule, size: number): Triangles | undefined {
   // Moved lines cross their neighbours. Where these are too dense to be seen, this would take seconds.
   const clear = contours.map((contour) => withoutDensePoints(contour, 1e-4 * size));
   return (
     tessellateContours({ contours: shake(clear, 1e-6 * size), fillRule }) ??
-    tessellateContours({ contours: shake(clear, 1e-7 * size), fillRule }) ??
-    simplifiedTriangles(contours, fillRule)
+    tessellateContours({ contours: shake(clear, 1e-7 * size), fillRule })
   );
+}
+
+/** What lies on one side of a level or upright line. Its edge runs along the line, so both fill rules fill the same area. */
+function cutOff(contour: Contour, axis: number, side: number, line: number): Contour {
+  const kept: Contour = [];
+  let [fromX, fromY] = contour.slice(-2) as [number, number];
+  for (let at = 0; at < contour.length; at += 2) {
+    const [x, y] = [contour[at]!, contour[at + 1]!];
+    const before = side * ((axis ? fromY : fromX) - line);
+    const now = side * ((axis ? y : x) - line);
+    const part = before / (before - now);
+    if (before * now < 0) kept.push(fromX + part * (x - fromX), fromY + part * (y - fromY));
+    if (now >= 0) kept.push(x, y);
+    [fromX, fromY] = [x, y];
+  }
+  return kept;
 }
 
 function withoutDensePoints(contour: Contour, distance: number): Contour {

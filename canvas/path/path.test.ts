@@ -1,3 +1,4 @@
+import tess2 from 'tess2';
 import { expect, test, vi } from 'vitest';
 import { IDENTITY } from '../geometry/matrix';
 import { parsePathString } from '../geometry/path-data';
@@ -180,6 +181,15 @@ test('a fill that the tessellator gives up on is there all the same', async () =
   // Not even a scribble that is too small to be seen takes long.
   const scribble = Array.from({ length: 100 }, (_, at) => (at % 2 ? 18 : 6) + 0.0003 * Math.sin(at * at));
   expect(fillTriangles([[...contour, ...scribble]], 'nonzero').elements.length).toBeLessThan(100);
+  // In a large design, one of the places at which it fails may always be left.
+  const { tesselate } = tess2;
+  const tessellator = vi.spyOn(tess2, 'tesselate').mockImplementation((options) => {
+    if (options.contours.reduce((sum, { length }) => sum + length, 0) > 400) throw new Error('crossing');
+    return tesselate(options);
+  });
+  const holes = Array.from({ length: 100 }, (_, at) => square(10 * at, 10 * at + 5));
+  expect(areaOf(fillTriangles([square(-10, 1010), ...holes], 'evenodd'))).toBeCloseTo(1020 ** 2 - 2500, 0);
+  tessellator.mockRestore();
   expect(simplify).not.toHaveBeenCalled();
   simplify.mockRestore();
 });

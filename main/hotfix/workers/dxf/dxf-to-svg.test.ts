@@ -434,6 +434,14 @@ test('loose lines of a colour become one closed outline', async () => {
   expect(res).toEqual([{ dPath: 'M0,9L4,9L4,6L0,9ZM9,0L8,1', color: '#000000', isFilled: false }]);
 });
 
+test('what is drawn twice is burnt once, and its outline is closed', async () => {
+  const sides = [line(0, 0, 4, 0), line(4, 3, 4, 0), line(0, 0, 4, 3)];
+  const circle: SampleEntity = ['CIRCLE', 8, '0', 10, 9, 20, 1, 40, 1];
+  const { res } = await preprocess(dxfText({ entities: [...sides, circle] }));
+  const doubled = [line(0, 0, 4, 0), ...sides, line(4, 0, 4, 3), circle, circle];
+  expect((await preprocess(dxfText({ entities: doubled }))).res).toEqual(res);
+});
+
 test('loose lines meet wherever they lie', async () => {
   const widths = Array.from({ length: 40 }, (_, at) => 20 + at / 1000);
   const plates = widths.map((width) => {

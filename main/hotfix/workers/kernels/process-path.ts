@@ -18,8 +18,8 @@ const DECIMALS = 4;
 interface Group {
   color: string;
   isFilled: boolean;
-  /** Stored as text, which needs a tenth of the memory of parsed commands. */
-  closed: string[];
+  /** Stored as text, which needs a tenth of the memory of parsed commands. An outline that is drawn twice counts once. */
+  closed: Set<string>;
   open: PathData;
 }
 
@@ -30,17 +30,17 @@ export function processPath(svg: string, precision: number): ProcessedPath[] {
     const key = `${isFilled} ${color}`;
     let group = groups.get(key);
     if (!group) {
-      group = { color, isFilled, closed: [], open: newPath() };
+      group = { color, isFilled, closed: new Set(), open: newPath() };
       groups.set(key, group);
     }
     const parsed = transformPath(dPath, matrix, { fractionPrecision: DECIMALS });
     const isClosed = /z\s*$/i.test(dPath);
     const path = appendParsedPath(parsed, isClosed ? newPath() : group.open);
-    if (isClosed) group.closed.push(path.toString());
+    if (isClosed) group.closed.add(path.toString());
   }
   return Array.from(groups.values(), ({ color, isFilled, closed, open }) => {
     const joined = joinContours(open, Math.max(precision, SMALLEST_GAP));
-    return { dPath: closed.join('') + writePath(joined), color, isFilled };
+    return { dPath: [...closed].join('') + writePath(joined), color, isFilled };
   }).filter(({ dPath }) => dPath !== '');
 }
 
