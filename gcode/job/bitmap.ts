@@ -30,7 +30,9 @@ export class BitmapProcessor {
     const params = withResolution(told);
     for (const element of elements) {
       if (this.job.files.isStopped()) return;
-      const { id, imgData, extraPath, x, y, width, height, oWidth, oHeight, base64 } = element;
+      const { id, extraPath, x, y, width, height, oWidth, oHeight, base64 } = element;
+      // A text is a drawing, but phones may write an empty one for nothing.
+      const imgData = element.imgData || undefined;
       const pixels = { imgData, extraPath, oWidth, oHeight, base64 };
       await this.prepare({ ...params, id, x, y, width, height, ...pixels });
     }

@@ -291,6 +291,22 @@ test('pixels that the canvas kept in memory are converted from a file like expor
   expect(platform.jobFile('a.png')).toBe('pixels by bitmap_processGray');
 });
 
+test('photos and areas are burnt, whatever the phone writes for pixels and letters that they do not have', async () => {
+  const items = [photo('photo', { imgData: '' }), fill('area', { charJSONs: null })];
+  const { platform, elements } = await manifestOf(items);
+  expect(platform.jobFile('photo.png')).toBe('pixels by bitmap_processGray');
+  expect(elements).toMatchObject([{ id: 'photo' }, { id: 'area' }]);
+});
+
+test('a path is only burnt within the box that is framed for it', async () => {
+  const onlyOwnPath = (dPath: string) =>
+    prepare([cut('a', { x: 70, y: 80, path: undefined, dPath })]).then(
+      ({ parser }) => parser.source.elements,
+    );
+  expect(await onlyOwnPath('M70 80L80 90')).toMatchObject([{ x: 70, y: 80 }]);
+  await expect(onlyOwnPath('M0 0L10 10')).rejects.toThrow('at another place');
+});
+
 test('a picture without pixels fails the job instead of missing from it', async () => {
   const unread = photo('a', { extraPath: undefined, imageData: null });
   await expect(prepare([cut('b'), unread])).rejects.toThrow('A picture could not be read');

@@ -24,7 +24,7 @@ export interface CanvasElement extends Box {
   dPath?: string;
   fillRule?: string;
   /** The letters of a text. */
-  charJSONs?: Letter[];
+  charJSONs?: Letter[] | null;
   /** RGBA pixels, absent when the export wrote them to the file `extraPath`. */
   imgData?: unknown;
   extraPath?: string;

@@ -1,4 +1,4 @@
-import { withWidth } from './bare-lines';
+import { numbersIn, withWidth } from './bare-lines';
 import type { BitmapProcessor } from './bitmap';
 import { Bounds, boxOfRect } from './bounds';
 import { densitiesOf, pixelCount, withResolution } from './density';
@@ -39,7 +39,7 @@ export class VectorProcessor {
       if (this.job.files.isStopped()) return;
       const drawn = pathDataOf(element);
       // A little wider than the gap, or the line could lie just between two engraved ones.
-      const path = withWidth(drawn, 1.1 * gap, element.charJSONs);
+      const path = withWidth(drawn, 1.1 * gap, element.charJSONs ?? []);
       const hasBareLines = path !== drawn && path.lastIndexOf('M') > 0;
       boxes.push(withSides(element, gap, hasBareLines));
       paths.push(path);
@@ -109,4 +109,16 @@ function withSides({ x, y, width, height }: Box, least: number, hasBareLines: bo
   return { x: left, y: top, width: across, height: down };
 }
 
-const pathDataOf = ({ path, dPath }: CanvasElement) => path || dPath || '';
+/** In mm. Boxes are rounded. */
+const NEAR = 1;
+
+function pathDataOf({ path, dPath, x, y, width, height }: CanvasElement): string {
+  if (path || !dPath) return path || '';
+  // A display's own path may count from the display's corner. It would be burnt far beside its frame.
+  const [startX = x, startY = y] = numbersIn(dPath);
+  const isBeside = (at: number, from: number, length: number) =>
+    at < from - NEAR || at > from + length + NEAR;
+  if (isBeside(startX, x, width) || isBeside(startY, y, height))
+    throw new Error('a part of the design would be burnt at another place.');
+  return dPath;
+}

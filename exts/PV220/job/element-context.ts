@@ -62,10 +62,15 @@ export function getUVElementContext(
 
 const NUMBERS = /^(printThickness|whiteEdgeReduction|smoothness|edgeWidth|repeatNum|inkLayer-\d+)$/;
 
-/** A phone may write numbers as text. Such a height would be ignored, and the print get the usual one. */
+/**
+ * A phone may write numbers as text: such a height would be ignored, and the print get the usual one. It may also write null
+ * for what isn't set.
+ */
 const withNumbers = <T extends object>(told: T): T =>
   Object.fromEntries(
-    Object.entries(told).map(([name, value]) => [name, NUMBERS.test(name) ? readNumber(value) : value]),
+    Object.entries(told)
+      .filter(([, value]) => value !== null)
+      .map(([name, value]) => [name, NUMBERS.test(name) ? readNumber(value) : value]),
   ) as T;
 
 /** A flat print has no edge to shape, and a raised one can't be stamped with gold. */

@@ -210,14 +210,23 @@ test('settings that a project leaves open come from its mode', () => {
   expect(withModeDefaults({ mode: 'LASER_PLANE' })).toEqual({ mode: 'LASER_PLANE' });
 });
 
-test('a print has the height that its project names, also if that is a text', () => {
-  const customLayered = { inkLayers: [{ inkType: 'W', repeatNum: '3', mask: '' }] };
-  const customize = { printThickness: '2', 'inkLayer-1': true, customLayered } as unknown as ElementSettings;
+function readElement(told: object) {
+  const customize = told as ElementSettings;
   const display = { processingType: 'VECTOR_PRINT', data: { VECTOR_PRINT: { parameter: { customize } } } };
   const design = { exportIds: ['a'], appendTempDisplays: [], displays: new Map([['a', display]]) };
-  const { uvCustomize } = getUVElementContext('a', new Map([['a', {} as CanvasDisplay]]), design)!;
+  return getUVElementContext('a', new Map([['a', {} as CanvasDisplay]]), design)!.uvCustomize;
+}
+
+test('a print has the height that its project names, also if that is a text', () => {
+  const customLayered = { inkLayers: [{ inkType: 'W', repeatNum: '3', mask: '' }] };
+  const uvCustomize = readElement({ printThickness: '2', 'inkLayer-1': true, customLayered });
   expect(uvCustomize).toMatchObject({ printThickness: 2, 'inkLayer-1': 1 });
   expect(uvCustomize.customLayered!.inkLayers).toMatchObject([{ repeatNum: 3 }]);
+});
+
+test('a print with fluorescent ink needs no other inks, for which its project may have null', () => {
+  const told = { inkMode: null, inkModeGroup: 'fluorescent', fluorInkMode: 'CVr' };
+  expect(textOf(planOf(readElement(told), UvSku.DOUBLE_UV))).toBe('C1 VR1');
 });
 
 test('the plate is lowered by the printed thickness, also for an element with a coarser resolution', () => {
