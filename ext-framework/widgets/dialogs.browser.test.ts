@@ -76,8 +76,11 @@ test.each(['resolve', 'reject'] as const)(
   async (end) => {
     const [start, cancel, onClose] = [pending(), vi.fn(), vi.fn()];
     openTip(PhoneTipDialog, { confirm: start.callback, cancel, onClose });
-    find('.ovd-dialog__confirm').click();
-    await vi.waitFor(() => expect(start.callback).toHaveBeenCalledOnce());
+    await vi.waitFor(() => {
+      // Vue ignores a click in the millisecond in which the dialog has appeared.
+      find('.ovd-dialog__confirm').click();
+      expect(start.callback).toHaveBeenCalledOnce();
+    });
     expect(onClose).not.toHaveBeenCalled();
     start[end]();
     await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
@@ -150,17 +153,19 @@ test('device errors are shown one after the other, then the dialog leaves the pa
 });
 
 test.each([
-  ['closes, as the button that stops the machine may lie below', undefined],
-  ['moves no machine', () => {}],
-])('an alarm on which the user taps again and again %s', async (_, confirmAction) => {
+  ['closes, as the button that stops the machine may lie below', 'confirm', undefined],
+  ['closes, and is not silenced', 'cancel', undefined],
+  ['moves no machine', 'confirm', () => {}],
+] as const)('an alarm on which the user taps again and again %s (%s)', async (_, button, confirmAction) => {
   const taps = holdTapClock();
   const { errors } = deviceWithErrors();
   errors.insertDeviceError({ code: 'A', confirmAction });
   for (let count = 0; count < 3 && errors.hasError; count++) {
-    press('confirm');
+    press(button);
     await taps.read(300);
   }
   expect(errors.hasError).toBe(confirmAction !== undefined);
+  expect(errors.errorIgnoreList).toEqual([]);
   errors.forget();
   await isGone('.device-error-modal');
 });

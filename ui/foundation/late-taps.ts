@@ -11,23 +11,25 @@ export const tapClock = { now: () => performance.now() };
  * button said before.
  */
 export function watchLateTaps() {
-  let last = Number.NEGATIVE_INFINITY;
+  let shownAt = Number.NEGATIVE_INFINITY;
+  let last = shownAt;
   const renew = () => {
-    last = tapClock.now();
+    shownAt = tapClock.now();
+    last = shownAt;
     // While a call or another app covers the page, the user can't read it.
     const page = globalThis.document;
     if (page?.hidden) page.addEventListener('visibilitychange', renew, { once: true });
   };
-  /** Whether the user can't have read the buttons yet. */
-  const isUnread = () => tapClock.now() - last < LATE_MS;
   return {
     /** To be called when the buttons change. */
     renew,
-    isUnread,
+    /** Whether the user can't have read the buttons yet. */
+    isUnread: () => tapClock.now() - shownAt < LATE_MS,
     /** If the user goes on tapping quickly, all these taps have the same meaning. */
     isLate(): boolean {
-      const isLate = isUnread();
-      if (isLate) renew();
+      const now = tapClock.now();
+      const isLate = now - last < LATE_MS;
+      if (isLate) last = now;
       return isLate;
     },
   };

@@ -69,6 +69,8 @@ export class DeviceErrorManager {
   /** When the causes of ignored errors have ended. */
   private readonly endedAt = new Map<string, number>();
   flameAt = 0;
+  /** When the last flame was reported whose alarm the user has closed unread. */
+  unreadFlameAt = 0;
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
   readonly uiState = shallowReactive<DeviceErrorUiState>({ close: false });
@@ -221,9 +223,16 @@ export class DeviceErrorManager {
     this.checkHasError();
   }
 
+  /** The user taps on and on, and can't have read the error. */
+  handleHastyTap(): void {
+    if (this.firstDeviceError?.fireLevel) this.unreadFlameAt = this.flameAt;
+    this.checkHasError();
+  }
+
   /** The user has dealt with the flame elsewhere, whatever shows here. */
   confirmFlame(): void {
     confirm(this.errorModalList.find(isFlame));
+    this.unreadFlameAt = 0;
     this.drop(isFlame);
   }
 

@@ -20,7 +20,8 @@ export function assertMayBegin(
   { begunAt }: { begunAt: number },
 ): void {
   assertInLan(ext);
-  const { errorModalList, flameAt } = ext.deviceErrorManager;
+  const { errorModalList, flameAt, unreadFlameAt } = ext.deviceErrorManager;
   const isBurning = errorModalList.some(({ fireLevel = 0 }) => fireLevel > 0);
-  if (isBurning && flameAt >= begunAt) raiseCommonError(CommonError.OPERATION_FAIL);
+  if ((isBurning && flameAt >= begunAt) || unreadFlameAt >= begunAt)
+    raiseCommonError(CommonError.OPERATION_FAIL);
 }

@@ -49,16 +49,24 @@ test.each(Object.entries(roads))(
       apis: { uploadGcodeConfig },
       deviceContext: { fileHelper, uploadGcode },
     });
-    const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+    const order = () => ({
+      upload: ext.delivery.beginJob(),
+      path: 'task/tmp.xf',
+      logger: ext.createLogger(''),
+    });
     const { deviceErrorManager: errors } = ext;
     vi.spyOn(errors, 'openDeviceErrorModal').mockReturnValue();
-    errors.insertDeviceError({ code: 'FIRE', fireLevel: 1 });
-    await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    for (const isClosedUnread of [true, false]) {
+      const job = order();
+      errors.insertDeviceError({ code: 'FIRE', fireLevel: 1 });
+      if (isClosedUnread) errors.handleHastyTap();
+      await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    }
     expect([uploadGcodeConfig.mock.calls, uploadGcode.mock.calls]).toEqual([[], []]);
     // The last alarm may still be shown, unread.
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1 });
     onTestFinished(() => void vi.useRealTimers());
-    const next = { ...job, upload: ext.delivery.beginJob() };
+    const next = order();
     await send(ext, next, { autoStart: 1 });
     errors.confirmFlame();
     errors.insertDeviceError({ code: 'FIRE_RISK', fireLevel: 0 });

@@ -200,7 +200,8 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     logger.log(`${method} sourceFilePaths=`, sources, ' targetTarPath=', target);
     try {
       const answer = await this.request(method, [sources, target], 60_000);
-      assertDone(answer);
+      // Some phones return flags as numbers.
+      assertDone(answer !== 0 && answer);
       return answer || true;
     } catch (error) {
       logger.error(failure, error);

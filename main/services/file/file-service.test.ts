@@ -120,10 +120,11 @@ test('keeps the home path that the phone answers, whatever it ends with', async 
   expect([files.homePath, files.appDataDir]).toEqual(['/data/app/', '/data/app']);
 });
 
-test('an archive counts as packed unless the phone answers false, as some phones answer without data', async () => {
-  for (const answer of [undefined, null, '', true, false]) {
+test('an archive counts as packed unless the phone denies it, as some phones answer without data', async () => {
+  for (const answer of [undefined, null, '', true, false, 0]) {
     const { files } = connect({ createZipFile: answer });
-    expect(Boolean(await files.zipDir('task', 'a.zip')), String(answer)).toBe(answer !== false);
+    const isDenied = answer === false || answer === 0;
+    expect(Boolean(await files.zipDir('task', 'a.zip')), String(answer)).toBe(!isDenied);
   }
 });
 
