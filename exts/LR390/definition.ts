@@ -52,6 +52,7 @@ export const lr390Definition: LaserDefinition = {
     rotate: true,
   },
   canSetFlameLevel: false,
+  hasFrameButton: false,
   safetyKeySkus: [],
 
   supportUrls: {

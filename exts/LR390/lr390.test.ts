@@ -63,6 +63,19 @@ test('a key that was put back while the machine was out of reach keeps no job fr
   expect(await upload()).toBe('sent');
 });
 
+test.each<Edition>(['CLASS-1', 'CLASS-4'])(
+  'a %s with old firmware gets no frame ahead of a job',
+  async (edition) => {
+    const uploadWalkBorder = vi.fn();
+    const ext = createLaser(edition, { uploadWalkBorder });
+    ext.programs.sent = { folder: 'task/T1/', design: { processMode: 'LASER_PLANE', elementsData: [] } };
+    vi.spyOn(ext.programs, 'read').mockResolvedValue('G0');
+    vi.spyOn(ext.processor, 'createTarFile').mockRejectedValue(new Error('that is all'));
+    await expect(ext.processor.uploadGCodeCore({ hasTaskId: false })).rejects.toThrow('that is all');
+    expect(uploadWalkBorder).not.toHaveBeenCalled();
+  },
+);
+
 test('an alarm of the UV laser waits for the next job, until the machine is connected anew', async () => {
   const ext = createLaser();
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
