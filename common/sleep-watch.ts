@@ -6,8 +6,8 @@ const TICK_MS = 1000;
 const LONG_SLEEP_MS = 10_000;
 
 /**
- * Browsers let the timers of a page that has been hidden for 10 s run only once a minute. At its last tick before that, a
- * watch may have seen the page hidden for only 7 s.
+ * Browsers let the timers of a page that has been hidden for 10 s run only once a minute. A watch only looks at its ticks: at
+ * the last one before that, it may know of only 7 s.
  */
 const THROTTLED_AFTER_MS = 7000;
 const THROTTLED_TICK_MS = 60_000;

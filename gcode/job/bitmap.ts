@@ -31,7 +31,7 @@ export class BitmapProcessor {
     for (const element of elements) {
       if (this.job.files.isStopped()) return;
       const { id, extraPath, x, y, width, height, oWidth, oHeight, base64 } = element;
-      // A text is a drawing, but phones may write an empty one for nothing.
+      // Text would be taken for an SVG drawing, but some phones write an empty one where there are no pixels.
       const imgData = element.imgData || undefined;
       const pixels = { imgData, extraPath, oWidth, oHeight, base64 };
       await this.prepare({ ...params, id, x, y, width, height, ...pixels });

@@ -144,7 +144,7 @@ test.each([
   expect(machine.job.phase).toBe('idle');
 });
 
-test('nor does it if that job was sent before the app was started', async () => {
+test('a frame does not pass for the last job either if that was sent before the app was started', async () => {
   const taskId = 'of last week';
   machineOf(NEW).configs.taskId = taskId;
   const { ext, machine } = await connect();

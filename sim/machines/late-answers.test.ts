@@ -8,7 +8,7 @@ import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { Ext as UvPrinterExt } from '@/exts/PV220';
 import { startFastClock } from './fast-clock';
 import { joinExtension, linkApp } from './join-extension';
-import { createExtension } from './linked-extension';
+import { createExtension, linkForTest } from './linked-extension';
 import { writeConfigs } from './operations';
 import { MachineRefusal } from './request';
 import { startTestMachines } from './test-machines';
@@ -176,13 +176,8 @@ test.each([
 ])('$sn: a photo is awaited while the machine turns its camera on', async ({ sn, Ext, photo, request }) => {
   const machine = machines.machineOf(sn);
   const ext = createExtension(Ext);
-  const link = linkApp(ext, machine);
-  await link.findLink();
-  onTestFinished(async () => {
-    Object.assign(machine, { distort: undefined });
-    link.close();
-    await vi.waitFor(() => expect(machine.connections).toBe(0));
-  });
+  await linkForTest(ext, machine);
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
   const { [photo]: take, setFillLight } = ext.apis as unknown as Record<
     string,
     (request?: object) => unknown
@@ -208,16 +203,11 @@ test.each([
     if (name === refused) throw new MachineRefusal(500, 'broken');
     return answer;
   };
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
   const ext = createExtension(Ext);
-  const link = linkApp(ext, machine);
   const commands: string[] = [];
   machine.on('command', ({ path }) => void commands.push(path));
-  onTestFinished(async () => {
-    Object.assign(machine, { distort: undefined });
-    link.close();
-    await vi.waitFor(() => expect(machine.connections).toBe(0));
-  });
-  await link.findLink();
+  await linkForTest(ext, machine);
   // A change of its lights would spoil the job.
   expect(commands).not.toContain('/peripheral/param');
   expect([undefined, 'IDLE']).not.toContain(ext.deviceInfo.currentStatus);
@@ -236,11 +226,6 @@ test('a laser is stopped as soon as it is connected if the user has cancelled be
   machine.job.start();
   const ext = createExtension(Lr390Ext);
   await expect(ext.job!.cancel()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
-  const link = linkApp(ext, machine);
-  await link.findLink();
-  onTestFinished(async () => {
-    link.close();
-    await vi.waitFor(() => expect(machine.connections).toBe(0));
-  });
+  await linkForTest(ext, machine);
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });

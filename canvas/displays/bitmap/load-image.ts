@@ -11,7 +11,7 @@ const whenLoaded = (image: HTMLImageElement) =>
     image.onerror = () => reject(new Error('The picture can not be read'));
   });
 
-/** Settles when the picture of the image's address can be painted. */
+/** Waits until the image can be painted. Fails if its address leads to no picture. */
 export async function whenRead(image: HTMLImageElement): Promise<void> {
   // In a page that was opened in the background, `decode` never resolves in Chromium, but a loaded picture can be painted.
   // In WebKit, which doesn't mix all pixels, that may fail.

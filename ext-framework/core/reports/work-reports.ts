@@ -104,8 +104,8 @@ function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined
   const { currentStatus } = ext.deviceInfo;
   if (mode !== 'P_IDLE') {
     const state = ownEntry(ext.config.workModes, mode);
-    // The mode doesn't show whether it is a frame or a job, nor whether a job was cancelled or finished. A frame that begins
-    // or goes on may tell its mode first, and would be ended in place of a cancelled job.
+    // The mode doesn't show whether it is a frame or a job, nor whether a job was cancelled or finished. The machine may
+    // report it before the frame itself. If that frame passed for a job that was cancelled before, it would be stopped.
     const { frames } = ext.delivery;
     const mayFrame = isFramingState(ext) || frames.isDue || frames.isHeld;
     if (mayFrame && jobStages.includes(state ?? '')) {

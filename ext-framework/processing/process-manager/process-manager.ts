@@ -303,7 +303,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.clearError();
     try {
       const result = await this.silence.listen(command);
-      // A pause that was under way fails because of a cancel.
+      // Meanwhile another command may have failed, such as a pause that this cancel has ended.
       this.clearError();
       return result;
     } catch (error) {

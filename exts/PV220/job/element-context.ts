@@ -53,8 +53,8 @@ export function getUVElementContext(
   const printType = getPrintType(display?.processingType);
   const told = display && customizeOf(display);
   if (!canvasData || !printType || !told) return null;
-  const customize = withNumbers(told);
-  const inkLayers = told.customLayered?.inkLayers?.map(withNumbers);
+  const customize = readFields(told);
+  const inkLayers = told.customLayered?.inkLayers?.map(readFields);
   if (inkLayers) customize.customLayered = { ...told.customLayered, inkLayers };
   const uvCustomize = { ...customize, ...limitsOf(customize, printType) };
   return { key, uvCustomize, canvasData, processingType: display.processingType!, printType };
@@ -66,7 +66,7 @@ const NUMBERS = /^(printThickness|whiteEdgeReduction|smoothness|edgeWidth|repeat
  * A phone may write numbers as text: such a height would be ignored, and the print get the usual one. It may also write null
  * for what isn't set.
  */
-const withNumbers = <T extends object>(told: T): T =>
+const readFields = <T extends object>(told: T): T =>
   Object.fromEntries(
     Object.entries(told)
       .filter(([, value]) => value !== null)

@@ -112,12 +112,12 @@ export class DeviceControl extends ScanControl {
         .catch((error) => this.log.info('startMoveToBoundary ended', error))
         .finally(() => this.held--);
       // Some printers answer only at the end of the way, but the finger that stops them is lifted before.
-      const isMoving = waitForMode(
+      const begun = waitForMode(
         this.ext,
         (mode) => mode === UvDeviceState.MOTION,
         motionWaits.DEFAULT_WAIT_TIMEOUT,
       );
-      await Promise.race([ordered, isMoving.then((isSo) => isSo || ordered)]);
+      await Promise.race([ordered, begun.then((isMoving) => isMoving || ordered)]);
       return { success: true };
     } catch (error) {
       return this.normalizeMotionError(error, MOVE_FAILED);

@@ -22,7 +22,10 @@ const LIGHT_MS = 5000;
 export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
   private readonly backdrop = new BackdropRenewal(this.ext);
 
-  /** Runs at every connection. It only fails with the questions that it waits for. */
+  /**
+   * Runs at every connection. No question fails it: an answer may get lost, or a sensor be broken, and somebody may want to
+   * stop the machine.
+   */
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
@@ -32,10 +35,9 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (!ext.useNewProtocol) this.syncTime();
 
     this.trackStatistics().catch((error) => this.logger.error('workingInfo', error));
-    // These don't fail the connection: an answer may get lost, or a sensor be broken, and somebody may want to stop the
-    // machine. Until its lid is known to be closed, it counts as open.
     const [isInterrupted] = await Promise.all([
       ext.powerFailure.read().catch(() => undefined),
+      // Until the lid is known to be closed, it counts as open.
       askTogether(ext, () => ext.getAddonStatus()).catch((error) =>
         this.logger.error('getAddonStatus', error),
       ),

@@ -3,7 +3,7 @@ import { shallowRef } from 'vue';
 import { EventEmitter } from '@/common/events';
 import { failureRecord } from '@/common/failure-text';
 import { randomKey } from '@/common/ids';
-import { backoff, singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
+import { backoff, singleFlight, sleep, succeeds, withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { BrokerConfig, BrokerLink, OpenBroker } from './broker-link';
 
@@ -62,15 +62,8 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
   /** Waits for the end of a running attempt, at most `limit`. */
   async whenTried(limit: number): Promise<void> {
     if (!this.isTrying) return;
-    await new Promise<void>((resolve) => {
-      const end = () => {
-        stopLimit();
-        this.off('tried', end);
-        resolve();
-      };
-      const stopLimit = startLimit(limit, end);
-      this.on('tried', end);
-    });
+    const end = new Promise<void>((resolve) => void this.once('tried', resolve));
+    await succeeds(withTimeout(end, limit));
   }
 
   cancelReconnect(): void {

@@ -23,28 +23,28 @@ test('one tap connects a machine, starts its extension and makes it the current 
   expect(manager.connectStatus).toMatchObject({ 'LR330:SNA': { ip: A, localConnected: true } });
 });
 
-test('a tap on a machine that only the cloud reaches waits while the account is still being connected to it', async () => {
+/** Taps a machine that only the cloud reaches, while the account is still being connected to it. */
+async function tapTooEarly() {
   const machines = twoMachines();
-  const { rows, cloud, manager, tap, wait } = await createWorld(machines);
+  const world = await createWorld(machines);
+  const { rows, cloud, tap, wait } = world;
   machines[A].unplug();
   rows[0]!.isOnline = true;
   cloud.links[0]!.drop();
   await wait(2000);
-  const wasConnected = tap().then(({ connected }) => connected);
+  return { ...world, wasConnected: tap().then(({ connected }) => connected) };
+}
+
+test('a tap on a machine that only the cloud reaches waits while the account is still being connected to it', async () => {
+  const { cloud, manager, wait, wasConnected } = await tapTooEarly();
   await wait(1000);
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
   await cloud.links[1]!.accept();
   expect(await wasConnected).toBe(true);
 });
 
-test('a tap on such a machine also waits for a slow cloud to tell that it is online', async () => {
-  const machines = twoMachines();
-  const { rows, cloud, tap, wait } = await createWorld(machines);
-  machines[A].unplug();
-  rows[0]!.isOnline = true;
-  cloud.links[0]!.drop();
-  await wait(2000);
-  const wasConnected = tap().then(({ connected }) => connected);
+test('a tap on a machine that only the cloud reaches waits for a slow cloud to tell that it is online', async () => {
+  const { rows, cloud, wait, wasConnected } = await tapTooEarly();
   await wait(4000);
   cloud.bound = undefined;
   await cloud.links[1]!.accept();
