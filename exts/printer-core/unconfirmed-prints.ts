@@ -38,7 +38,7 @@ export class UnconfirmedPrints {
     return send(start).catch(async (error) => {
       if (isNotTaken(error)) throw error;
       if (await isPrinting()) return undefined;
-      this.tasks.haltWhenSeen(work, { isAwaited: true });
+      this.tasks.haltWhenSeen(work, 'unanswered');
       throw orderFailure(error);
     });
   }

@@ -2,7 +2,6 @@ import { succeeds, withTimeout } from '@/common/timing';
 import { endStages } from '../../contract/job-stages';
 import { type MachineState, machineStateByWorkMode } from '../../contract/machine-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { mayBeRefusal } from '../../core/errors/order-failures';
 import { askTogether } from '../../core/reports/ask-together';
 import { byEveryRoad } from './roads';
 
@@ -84,9 +83,10 @@ export const isStateTold = (...asked: Parameters<typeof askState>): Promise<bool
 export const isUnheard = ({ connected, connector }: Pick<AskedExt, 'connected' | 'connector'>): boolean =>
   !connected && connector?.isBrokerLost === true;
 
-/** Whether the machine has refused a stop because it had nothing left to end. The report of that end may have got lost. */
-export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
-  if (!mayBeRefusal(failure)) return false;
+/**
+ * For a machine that has refused a stop: whether it had nothing left to end. The report of that end may have got lost.
+ */
+export async function isToldAtRest(ext: AskedExt, ask?: AskState): Promise<boolean> {
   if (isUnheard(ext)) return endStages.includes((await readStageByCloud(ext).catch(() => '')) ?? '');
   // What is known may be older than the start. The machine has just answered, so a slow one gets more time.
   const isTold = await isStateTold(ext, ask, CLOUD_ANSWER_MS);

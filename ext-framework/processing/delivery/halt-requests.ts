@@ -6,7 +6,6 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotSent, isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState } from '../../core/job/processing-state';
-import { isStateTold } from './ask-state';
 import type { Halt, JobRequests, Order, Work } from './job-requests';
 import { askByEveryRoad } from './roads';
 import { TaskWatch } from './task-watch';
@@ -112,7 +111,7 @@ export abstract class HaltRequests {
     this.tasks.haltNextStep(work);
     this.lookLater();
     await pause(NEXT_STEP_MS);
-    await this.look();
+    await this.tasks.hearState();
   }
 
   /** For a cancel: a machine that has been idle since it was connected may only rest, too. */
@@ -121,11 +120,7 @@ export abstract class HaltRequests {
   }
 
   private lookLater(): void {
-    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void this.look());
-  }
-
-  protected look(): Promise<boolean> {
-    return isStateTold(this.ext, this.requests.askState);
+    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void this.tasks.hearState());
   }
 
   protected failHalt(error: unknown): never {

@@ -1,17 +1,16 @@
-import { sleep, startLimit, succeeds } from '@/common/timing';
-import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
+import { sleep, startLimit } from '@/common/timing';
+import { dueStages } from '../../contract/job-stages';
 import { ORDER_LAPSED, type OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { assertInLan } from '../../core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
-import { isNotTaken, isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
+import { isNotTaken, mayBeRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState, isAtWork, isProcessingState } from '../../core/job/processing-state';
-import { isStateTold } from './ask-state';
 import type { FrameWatch } from './frame-watch';
-import { type JobRequests, type OnWhole, type Order, wholeAtOnce } from './job-requests';
+import { type JobRequests, type OnWhole, wholeAtOnce } from './job-requests';
 import type { JobWatch } from './job-watch';
 import { MachineLine } from './machine-line';
-import { MeantJob, otherJob } from './meant-job';
+import { MeantJob, otherJob, type StartOptions } from './meant-job';
 import { leaveTransfer } from './phone-transfer';
 import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
@@ -26,19 +25,25 @@ const REST_LOOK_MS = 500;
  * frame never wait for a check.
  */
 export class JobDelivery {
+  /** Tells which of the machine's jobs is the last one of this app. */
+  readonly jobs: JobWatch;
+  /** Tells the same for frames. */
+  readonly frames: FrameWatch;
   private readonly line: MachineLine;
+  private readonly tasks: TaskWatch;
   private readonly jobAttempts = new UploadAttempts();
   private readonly frameAttempts = new UploadAttempts();
   private readonly meant: MeantJob;
-  private halts = 0;
-  private starting?: { halts: number; end: Promise<void> };
 
   constructor(
     private readonly ext: DeviceExtBase,
     private readonly requests: JobRequests,
   ) {
     this.line = new MachineLine(ext, requests);
-    this.meant = new MeantJob(ext, this.line.tasks, () => this.taskAtWork);
+    this.tasks = this.line.tasks;
+    this.jobs = this.tasks.jobs;
+    this.frames = this.tasks.frames;
+    this.meant = new MeantJob(ext, this.line, () => this.taskAtWork);
     ext.orders.letLapse(() => ext.formatMsg(ORDER_LAPSED));
   }
 
@@ -48,15 +53,6 @@ export class JobDelivery {
     this.dropFrame();
     this.meant.isUnsent = true;
     return upload;
-  }
-
-  beginFrame(ordered = this.ext.orders.begin('frame')): UploadAttempt {
-    return this.frameAttempts.begin(ordered);
-  }
-
-  /** To be called before a transfer: a machine that may still work on the job before gets no other. */
-  settleLastStop(kind: OrderKind = 'job'): Promise<void> {
-    return this.line.settleLastStop(kind);
   }
 
   /** Sends the order that makes the machine take the job, and start it if the user wants that. */
@@ -78,7 +74,7 @@ export class JobDelivery {
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       // Once the program has arrived as a whole, the machine is stopped in any case.
       const haltLate = () => {
-        if (!noteAnswer) this.line.haltLate(taskId);
+        if (!noteAnswer) this.tasks.haltLate(taskId);
       };
       upload.signal.addEventListener('abort', haltLate);
       const noteWhole: OnWhole = (moment) => {
@@ -88,7 +84,7 @@ export class JobDelivery {
         else if (!meant.isUnsent) return;
         if (noteAnswer) return;
         undoNote = meant.noteSent(taskId);
-        noteAnswer = this.line.tasks.noteUpload(taskId);
+        noteAnswer = this.tasks.noteUpload(taskId);
       };
       try {
         const answer = await send(noteWhole);
@@ -134,6 +130,15 @@ export class JobDelivery {
     look();
   }
 
+  /** To be called before a transfer: a machine that may still work on the job before gets no other. */
+  settleLastStop(kind: OrderKind = 'job'): Promise<void> {
+    return this.line.settleLastStop(kind);
+  }
+
+  beginFrame(ordered = this.ext.orders.begin('frame')): UploadAttempt {
+    return this.frameAttempts.begin(ordered);
+  }
+
   orderFrame<T>(frame: Pick<UploadAttempt, 'signal'>, send: () => Promise<T>): Promise<T> {
     return this.transferFrame(frame, wholeAtOnce(send));
   }
@@ -150,7 +155,7 @@ export class JobDelivery {
         // The LAN may be lost after the program was sent.
         assertInLan(this.ext);
         onWhole(moment);
-        undoNote = this.line.tasks.noteFrame();
+        undoNote = this.tasks.noteFrame();
       });
       // A refused frame must not stay noted: its end would pass for the end of whatever the machine does.
       sent.catch((error) => isNotTaken(error) && undoNote());
@@ -158,75 +163,16 @@ export class JobDelivery {
     });
   }
 
-  /** The task that the machine has last reported to be at work. */
-  get taskAtWork(): string {
-    return this.requests.taskAtWork();
+  /** Another phone may have begun a job since the checks. The machine would drop it for the new one. */
+  private assertNotTaken(): void {
+    const isOthers = this.isAtJob && !this.jobs.mayBeThere;
+    if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
+    if (this.isJobAtRest) raiseCommonError(CommonError.BUSY);
   }
 
-  /**
-   * Starts the job that waits on the machine, or continues a paused one: the task that the user is shown. A second tap
-   * shares the result of the first, unless the user has paused in between. Whatever a model still has to ask the machine
-   * belongs into `check`: a cancel could come while `send` asks, and the machine would begin after it. With `upload`, the
-   * start is withdrawn together with that upload.
-   */
-  async start(
-    send: () => Promise<unknown>,
-    taskId = this.meant.shownTask,
-    check?: () => Promise<void>,
-    upload?: UploadAttempt,
-  ): Promise<void> {
-    const { halts, starting } = this;
-    if (starting && starting.halts !== halts) {
-      const { orders } = this.ext;
-      const signal = orders.begin('job');
-      await succeeds(starting.end);
-      signal.throwIfAborted();
-      orders.assertAwake('job');
-      this.assertNoHaltSince(halts);
-    }
-    this.starting ??= {
-      halts,
-      end: this.startNow(send, taskId, check, upload).finally(() => {
-        this.starting = undefined;
-      }),
-    };
-    return this.starting.end;
-  }
-
-  private assertNoHaltSince(halts: number): void {
-    if (halts !== this.halts) this.ext.orders.beginChange('job', true).throwIfAborted();
-  }
-
-  private async startNow(
-    send: () => Promise<unknown>,
-    taskId?: string,
-    check?: () => Promise<void>,
-    upload?: UploadAttempt,
-  ): Promise<void> {
-    const { ext, halts } = this;
-    // The last state that the machine has told: without a link it has none.
-    const wasBegun = begunStages.includes(this.line.tasks.lastState);
-    const ordered = ext.orders.begin('job');
-    const signal = upload?.signal ?? ordered;
-    const { taskAtWork } = this;
-    await this.meant.assertAtWork(taskId);
-    await check?.();
-    signal.throwIfAborted();
-    // A waiting job is started only through the LAN, as otherwise nobody may be at the machine. A paused job may go on.
-    if (this.isJobWaiting) assertInLan(ext);
-    const undo = wasBegun ? 'pause' : 'revoke';
-    const order: Order = { kind: 'job', signal, taskId: this.jobs.taskThere, undo };
-    await this.line.transfer(order, async (onWhole) => {
-      // The user may have paused while the transfer of the job was still unanswered.
-      this.assertNoHaltSince(halts);
-      onWhole();
-      this.assertStillAt(taskAtWork, taskId);
-      return send().catch((error) => {
-        // The machine refuses because the job is already running, so there is nothing to start.
-        const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
-        if (!isRefusal(error) || !isAtIt) throw error;
-      });
-    });
+  /** Starts the job that waits on the machine, or continues a paused one. */
+  start(send: () => Promise<unknown>, options?: StartOptions): Promise<void> {
+    return this.meant.start(send, options);
   }
 
   /** To be called after the checks of a start: another phone may have given the machine another job meanwhile. */
@@ -237,9 +183,9 @@ export class JobDelivery {
   /** Also withdraws a tap that was to start or continue the job. */
   async pause(): Promise<void> {
     const { ext, line } = this;
-    this.halts++;
+    this.meant.noteHalt();
     // While it frames, a machine also confirms a pause, but would begin the job afterwards.
-    const mayAnswer = isProcessingState(ext) || line.tasks.isFraming;
+    const mayAnswer = isProcessingState(ext) || this.tasks.isFraming;
     const isTakenBack = mayAnswer && ext.orders.withdrawUnsent('job');
     try {
       await line.halt('pause');
@@ -252,30 +198,11 @@ export class JobDelivery {
   /** Ends whatever the machine does or is about to do. */
   async cancel(): Promise<void> {
     const { line, ext } = this;
-    this.halts++;
+    this.meant.noteHalt();
     ext.orders.withdraw('job', 'frame');
     line.haltFoundJob();
     await line.halt('stop');
     this.jobs.shownTask = '';
-  }
-
-  /** The machine has a job that this app sent before its last start: it counts as this app's job again. */
-  takeUp(taskId: string): void {
-    this.line.tasks.takeUp(taskId);
-  }
-
-  /** The machine is stopped as soon as it tells that it works on the task. */
-  stopWhenSeen(taskId: string): void {
-    this.line.tasks.haltWhenSeen({ kind: 'job', taskId }, { isAtWork: true });
-  }
-
-  /** For a machine that has refused to end a frame: the stop is repeated until it does. */
-  stopFrameWhenSeen(): void {
-    this.line.tasks.haltWhenSeen({ kind: 'frame' }, { isAtWork: true });
-  }
-
-  get hasNamelessCancel(): boolean {
-    return this.line.tasks.unwanted.hasNamelessCancel;
   }
 
   /** Cancels this app's last upload. The job of another phone goes on. */
@@ -287,72 +214,19 @@ export class JobDelivery {
     if (this.jobs.mayBeThere && !line.isJobWanted) await line.halt('stop');
   }
 
+  /** The machine is stopped as soon as it tells that it works on the task. */
+  stopWhenSeen(taskId: string): void {
+    this.tasks.haltWhenSeen({ kind: 'job', taskId }, 'atWork');
+  }
+
   /**
    * Ends the frame that runs or is on its way. A job that has taken its place goes on: a screen that closes after the start
    * of the job may end its frame once more.
    */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
-    if (this.isAtJob) this.line.tasks.haltUnseen('frame');
+    if (this.isAtJob) this.tasks.haltUnseen('frame');
     else await this.line.halt('stop', 'frame');
-  }
-
-  private get isAtJob(): boolean {
-    const { ext, requests, taskAtWork, frames } = this;
-    // Machines without a state for frames report a frame like a waiting job.
-    const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job';
-    const hasJob = mayPassForJob ? isAtWork : isProcessingState;
-    // A frame that was changed may count as due though it has ended. Where frames have a state of their own, a machine that
-    // reports a job is not framing.
-    const isFrameDue = frames.isDue && (requests.isFraming !== undefined || !isAtWork(ext));
-    return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork;
-  }
-
-  /** Another phone may have begun a job since the checks. The machine would drop it for the new one. */
-  private assertNotTaken(): void {
-    const isOthers = this.isAtJob && !this.jobs.mayBeThere;
-    if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
-    if (this.isJobAtRest) raiseCommonError(CommonError.BUSY);
-  }
-
-  /** The machine reports that it is idle, but may go on with its job. */
-  get isJobAtRest(): boolean {
-    return this.line.tasks.isJobAtRest;
-  }
-
-  /** The machine's job is over, though its end was not reported: it no longer counts as a rest between two steps. */
-  leaveJob(): void {
-    this.line.tasks.leaveJob();
-  }
-
-  /** By the last state that the machine has told. */
-  get isJobWaiting(): boolean {
-    return this.line.tasks.lastState === 'BEFORE_START';
-  }
-
-  /** Tells which of the machine's jobs is the last one of this app. */
-  get jobs(): JobWatch {
-    return this.line.tasks.jobs;
-  }
-
-  /** Tells the same for frames. */
-  get frames(): FrameWatch {
-    return this.line.tasks.frames;
-  }
-
-  /**
-   * For machines that report a frame like a job, and may still name their last task then. `lastTask` is one that was only
-   * named in an answer. If the task was cancelled, the machine may have gone on with it instead.
-   */
-  isOfFrame(taskId: string, lastTask?: unknown): boolean {
-    const { frames, jobs, unwanted } = this.line.tasks;
-    const isLast = taskId === lastTask || jobs.named.has(taskId);
-    return isLast && !this.taskAtWork && frames.mayRun && !unwanted.hasJob(taskId);
-  }
-
-  /** Asks for the machine's state. Answers whether the machine has told it. */
-  hearState(): Promise<boolean> {
-    return isStateTold(this.ext, this.requests.askState);
   }
 
   /**
@@ -361,24 +235,18 @@ export class JobDelivery {
    */
   async makeRoomForFrame(): Promise<void> {
     await this.line.halt('stop', 'frame');
-    this.line.tasks.haltUnseen('job');
+    this.tasks.haltUnseen('job');
   }
 
   /** Withdraws a frame that the machine has not reported yet. If the machine does something else, that goes on. */
   dropFrame(): void {
     this.ext.orders.withdraw('frame');
-    this.line.tasks.haltUnseen('frame');
+    this.tasks.haltUnseen('frame');
   }
 
-  /** The machine was without power, so it no longer begins anything that was ordered before. */
-  noteRestart(): void {
-    this.leaveJob();
-    this.line.tasks.unwanted.noteRestart();
-  }
-
-  /** The user lets a job go on that a loss of power has cut off: he wants it again, even if he has cancelled it since. */
-  noteResume(): void {
-    this.line.tasks.noteStop();
+  /** For a machine that has refused to end a frame: the stop is repeated until it does. */
+  stopFrameWhenSeen(): void {
+    this.tasks.haltWhenSeen({ kind: 'frame' }, 'atWork');
   }
 
   /** Withdraws a job that has not reached the machine yet. One that it has goes on. */
@@ -394,19 +262,6 @@ export class JobDelivery {
     return isUnderWay;
   }
 
-  /**
-   * Settles when the machine can no longer go on with what was stopped. Until then this phone must stay connected: nobody
-   * else would stop the next step.
-   */
-  whenRestOver(): Promise<void> | undefined {
-    const { line } = this;
-    const mayGoOn = () => line.isStopping || line.tasks.mayGoOn;
-    const whenOver = async () => {
-      while (this.ext.connected && mayGoOn()) await sleep(REST_LOOK_MS);
-    };
-    return mayGoOn() ? whenOver() : undefined;
-  }
-
   /** The machine has stopped by itself: a job or frame that is on its way must not begin after that. */
   endWithMachine(): void {
     this.ext.orders.withdraw('job', 'frame');
@@ -417,5 +272,83 @@ export class JobDelivery {
     this.ext.orders.withdraw('job', 'frame');
     this.meant.forget();
     this.line.forget();
+  }
+
+  /** The machine has a job that this app sent before its last start: it counts as this app's job again. */
+  takeUp(taskId: string): void {
+    this.tasks.takeUp(taskId);
+  }
+
+  /** The machine's job is over, though its end was not reported: it no longer counts as a rest between two steps. */
+  leaveJob(): void {
+    this.tasks.leaveJob();
+  }
+
+  /** The machine was without power, so it no longer begins anything that was ordered before. */
+  noteRestart(): void {
+    this.leaveJob();
+    this.tasks.unwanted.noteRestart();
+  }
+
+  /** The user lets a job go on that a loss of power has cut off: he wants it again, even if he has cancelled it since. */
+  noteResume(): void {
+    this.tasks.noteStop();
+  }
+
+  /** The task that the machine has last reported to be at work. */
+  get taskAtWork(): string {
+    return this.requests.taskAtWork();
+  }
+
+  /** By the last state that the machine has told. */
+  get isJobWaiting(): boolean {
+    return this.tasks.lastState === 'BEFORE_START';
+  }
+
+  /** The machine reports that it is idle, but may go on with its job. */
+  get isJobAtRest(): boolean {
+    return this.tasks.isJobAtRest;
+  }
+
+  private get isAtJob(): boolean {
+    const { ext, requests, taskAtWork, frames } = this;
+    // Machines without a state for frames report a frame like a waiting job.
+    const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job';
+    const hasJob = mayPassForJob ? isAtWork : isProcessingState;
+    // A frame that was changed may count as due though it has ended. Where frames have a state of their own, a machine that
+    // reports a job is not framing.
+    const isFrameDue = frames.isDue && (requests.isFraming !== undefined || !isAtWork(ext));
+    return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork;
+  }
+
+  get hasNamelessCancel(): boolean {
+    return this.tasks.unwanted.hasNamelessCancel;
+  }
+
+  /**
+   * For machines that report a frame like a job, and may still name their last task then. `lastTask` is one that was only
+   * named in an answer. If the task was cancelled, the machine may have gone on with it instead.
+   */
+  isOfFrame(taskId: string, lastTask?: unknown): boolean {
+    const { frames, jobs, unwanted } = this.tasks;
+    const isLast = taskId === lastTask || jobs.named.has(taskId);
+    return isLast && !this.taskAtWork && frames.mayRun && !unwanted.hasJob(taskId);
+  }
+
+  /** Asks for the machine's state. Answers whether the machine has told it. */
+  hearState(): Promise<boolean> {
+    return this.tasks.hearState();
+  }
+
+  /**
+   * Settles when the machine can no longer go on with what was stopped. Until then this phone must stay connected: nobody
+   * else would stop the next step.
+   */
+  whenRestOver(): Promise<void> | undefined {
+    const mayGoOn = () => this.line.isStopping || this.tasks.mayGoOn;
+    const whenOver = async () => {
+      while (this.ext.connected && mayGoOn()) await sleep(REST_LOOK_MS);
+    };
+    return mayGoOn() ? whenOver() : undefined;
   }
 }

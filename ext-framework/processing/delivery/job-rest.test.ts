@@ -340,7 +340,7 @@ test.each([
   async (_, asleep, states, expected) => {
     const { delivery, heard, report, pass } = createMachine({ tellsState: true });
     report('IDLE');
-    await delivery.start(async () => undefined, '');
+    await delivery.start(async () => undefined, { taskId: '' });
     await delivery.cancel();
     await pass(4000);
     heard.length = 0;

@@ -17,7 +17,7 @@ function behind(stage: Stage, state: string): Stage {
 export class JobRest {
   private work: Stage = 'none';
   /** The same for a job that has begun: another order during its rest may spoil the next step. */
-  private readonly jobStage = shallowRef<Stage>('none');
+  private readonly job = shallowRef<Stage>('none');
   private readonly rest = new StepRest();
   /** Counts from the last report of work on the job, so that a lost link is a part of the rest. */
   private readonly jobRest = new StepRest();
@@ -29,16 +29,9 @@ export class JobRest {
     return this.work === 'resting';
   }
 
-  private get job(): Stage {
-    return this.jobStage.value;
-  }
-  private set job(stage: Stage) {
-    this.jobStage.value = stage;
-  }
-
   /** Observable. */
   get isBehindJob(): boolean {
-    return this.job === 'resting';
+    return this.job.value === 'resting';
   }
 
   /** The next step may still follow. Some models know that for longer. */
@@ -55,8 +48,8 @@ export class JobRest {
     const isAtWork = isFraming || jobStages.includes(state);
     this.work = isStill ? behind(this.work, state) : isAtWork ? 'atWork' : 'none';
     this.watch?.check();
-    if (isStill && this.job !== 'none') {
-      this.job = behind(this.job, state);
+    if (isStill && this.job.value !== 'none') {
+      this.job.value = behind(this.job.value, state);
       this.jobRest.begin(() => this.leaveJob());
     } else this.leaveJob();
     if (state === 'IDLE')
@@ -69,13 +62,13 @@ export class JobRest {
 
   /** The machine has reported that it works on a job. */
   noteJob(): void {
-    this.job = 'atWork';
+    this.job.value = 'atWork';
     // If the machine is idle after a sleep of the phone, or a longer gap, it has usually ended its job.
     this.watch ??= watchForSleep(() => this.leaveJob());
   }
 
   leaveJob(): void {
-    this.job = 'none';
+    this.job.value = 'none';
     this.jobRest.end();
     this.watch?.end();
     this.watch = undefined;

@@ -86,11 +86,23 @@ export class JobWatch {
     return this.job !== undefined && !this.job.isGone;
   }
 
-  /** The task that the machine works on. A slow machine may still name the one before, or none. */
-  get taskThere(): string {
+  /**
+   * The job, while the machine may report it under the task before it, or under none: some name the new task only after their
+   * state.
+   */
+  private get unnamed(): SentJob | undefined {
     const { job } = this;
-    const taskId = this.taskAtWork();
-    return job && !job.isSeen && taskId === job.taskBefore ? job.taskId : taskId;
+    return job && !job.isSeen && this.taskAtWork() === job.taskBefore ? job : undefined;
+  }
+
+  /** The task that the machine works on. */
+  get taskThere(): string {
+    return this.unnamed?.taskId ?? this.taskAtWork();
+  }
+
+  /** The work that was unwanted before this job, while the machine may report the job under the old task. */
+  get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
+    return this.unnamed?.unwantedBefore;
   }
 
   /** The machine has not reported the job yet. */
@@ -102,15 +114,6 @@ export class JobWatch {
   get replaced(): string {
     const { replaced = '' } = this.job ?? {};
     return this.named.has(replaced) ? '' : replaced;
-  }
-
-  /**
-   * The work that was unwanted before this job, while the machine may report the job under the old task: some name the new
-   * task only after their state.
-   */
-  get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
-    const { job } = this;
-    return job && !job.isSeen && this.taskAtWork() === job.taskBefore ? job.unwantedBefore : undefined;
   }
 
   /** Whether the machine had this task before the present one. Not all its reports need to name a job alike. */

@@ -267,7 +267,7 @@ test('a cancelled job is stopped and not only paused, though a tap to continue i
   const ended: unknown[] = [];
   const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, async ({ undo = 'stop' }) => ended.push(undo));
   tasks.haltWhenSeen({ kind: 'job', taskId: 'T1' });
-  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1', undo: 'pause' }, { isAwaited: true });
+  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1', undo: 'pause' }, 'unanswered');
   report('START_PROCESS', 'T1');
   expect(ended).toEqual(['stop']);
 });

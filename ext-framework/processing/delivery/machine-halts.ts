@@ -34,15 +34,6 @@ export class MachineHalts extends MachineStops {
     this.tasks.forget();
   }
 
-  /**
-   * For a job that was cancelled while a slow phone may still send it. Does nothing if the user wants the job again by now,
-   * or if the machine has already named the task, as it may then mean the next job.
-   */
-  haltLate(taskId: string): void {
-    const isWanted = this.isJobWanted && this.newest?.taskId === taskId;
-    if (!isWanted && !this.tasks.jobs.named.has(taskId)) this.tasks.haltNamed(taskId);
-  }
-
   /** Stops or pauses whatever the machine does or is about to do. Fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
     const isCancel = halt === 'stop' && kind === 'job';
@@ -69,23 +60,26 @@ export class MachineHalts extends MachineStops {
   }
 
   private beginHalt(halt: Halt, kind: OrderKind): Promise<void> {
-    const { newest } = this;
-    if (halt === 'pause') this.pausedBehind = newest;
-    const hold = () => {
-      if (halt === 'pause' && newest === this.newest) this.holdLateStart();
-    };
-    const halting = (halt === 'stop' ? this.stopWithCancel(kind) : this.haltBehindOrders(halt, kind))
-      .then(hold, (error) => {
-        // There may be nothing to pause yet.
-        if (mayBeRefusal(error)) hold();
-        throw error;
-      })
-      .finally(() => {
-        this.halting.delete(halt);
-        if (halt === 'stop') this.stopping.clear();
-      });
+    const halting = (halt === 'stop' ? this.stopWithCancel(kind) : this.pauseWithStart()).finally(() => {
+      this.halting.delete(halt);
+      if (halt === 'stop') this.stopping.clear();
+    });
     this.halting.set(halt, halting);
     return halting;
+  }
+
+  /** Also pauses what the last tap to start or continue may begin only later. */
+  private pauseWithStart(): Promise<void> {
+    const { newest } = this;
+    this.pausedBehind = newest;
+    const hold = () => {
+      if (newest === this.newest) this.holdLateStart();
+    };
+    return this.haltBehindOrders('pause', 'job').then(hold, (error) => {
+      // There may be nothing to pause yet.
+      if (mayBeRefusal(error)) hold();
+      throw error;
+    });
   }
 
   private async stopWithCancel(kind: OrderKind): Promise<void> {
@@ -125,8 +119,8 @@ export class MachineHalts extends MachineStops {
       return haltRunning();
     }
     // The machine may still work on what these orders were to replace.
-    if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(this.requests.taskAtWork());
-    for (const { order } of open) this.tasks.haltWhenSeen({ ...order, undo: halt }, { isAwaited: true });
+    if (halt === 'stop' && !this.isStopConfirmed) this.keepStop(this.requests.taskAtWork());
+    for (const { order } of open) this.tasks.haltWhenSeen({ ...order, undo: halt }, 'unanswered');
     again().catch(() => undefined);
     throw new UnansweredError(`${open.length} orders without an answer`);
   }

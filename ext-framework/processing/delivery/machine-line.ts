@@ -5,7 +5,6 @@ import { begunStages, endStages, workingStages } from '../../contract/job-stages
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isNotTaken, isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { whileConnected } from '../controller/machine-requests';
-import { isStateTold } from './ask-state';
 import type { JobRequests, OnWhole, Order } from './job-requests';
 import { MachineHalts, SECOND_HALT_MS } from './machine-halts';
 import { OpenOrder } from './open-order';
@@ -62,7 +61,7 @@ export class MachineLine extends MachineHalts {
           signal.throwIfAborted();
           this.ext.orders.assertAwake(kind);
         }
-        open.complete();
+        open.isWhole = true;
       };
       const answer = await whileConnected(this.ext, 'disconnect', () => send(noteWhole));
       // A second tap to continue may come after a pause, and the machine goes on only now.
@@ -123,12 +122,12 @@ export class MachineLine extends MachineHalts {
   private async takeBack(open: OpenOrder): Promise<boolean> {
     const { ext, tasks, requests } = this;
     const { signal, kind } = open.order;
-    const isTold = kind === 'job' && ext.connected && (await isStateTold(ext, requests.askState));
+    const isTold = kind === 'job' && ext.connected && (await tasks.hearState());
     if (signal.aborted) return false;
     this.open.delete(open);
     // A job that was reported as waiting may have begun since.
     const isStale = kind === 'job' && !isTold && !begunStages.includes(tasks.lastState);
-    const isHalting = tasks.haltWhenSeen(open.work, { isAwaited: true, isStale });
+    const isHalting = tasks.haltWhenSeen(open.work, 'unanswered', { isStale });
     const taskId = requests.taskAtWork();
     const isTaken = tasks.isOthers(taskId) && !open.namedBefore.has(taskId);
     // A disconnected machine reports its work when it is connected again. And another phone may have been faster.

@@ -33,7 +33,7 @@ export abstract class MachinePauses extends HaltRequests {
     } catch (error) {
       if (!mayBeRefusal(error)) this.failHalt(error);
       // The machine may only rest, and have nothing to pause yet. Not every machine reports that by itself.
-      if (isAtWork() && isWanted()) await this.look();
+      if (isAtWork() && isWanted()) await tasks.hearState();
       if (tasks.isBetweenSteps && isWanted()) await this.goesOn();
       // By now the next step is paused, or an open lid or the machine's button had paused the job already.
       if (await this.isSeenIn('PAUSE_PROCESS')) return;

@@ -8,7 +8,7 @@ import {
   warmsWithoutJob,
 } from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
-import { isRefusedAtRest, isStateTold } from './ask-state';
+import { isToldAtRest } from './ask-state';
 import type { Order, Work } from './job-requests';
 import { MachinePauses } from './machine-pauses';
 import type { OpenOrder } from './open-order';
@@ -57,8 +57,8 @@ export abstract class MachineStops extends MachinePauses {
     } catch (error) {
       // Another stop may have been confirmed since, and what the machine does now is wanted.
       if (!isRefusal(error) && !this.isStopConfirmed) {
-        this.stopWhenSeen(taskId, withdrawn);
-        if (nextStep) tasks.haltWhenSeen(nextStep, { isAtWork: true });
+        this.keepStop(taskId, withdrawn);
+        if (nextStep) tasks.haltWhenSeen(nextStep, 'atWork');
       }
       this.failHalt(error);
     }
@@ -74,11 +74,10 @@ export abstract class MachineStops extends MachinePauses {
   private async settleFailedStop(stop: RunningStop, error: unknown, wasAtRest: boolean): Promise<void> {
     const { ext, tasks } = this;
     const { kind, taskId } = stop;
-    const isRefused = mayBeRefusal(error);
+    if (!mayBeRefusal(error)) throw error;
     // There may be nothing to stop yet. A late refusal says nothing about orders that were sent since.
-    if (isRefused && stop.newest === this.newest) this.haltUnseen(kind, stop.isForFormer);
-    const isAtRest = await isRefusedAtRest(ext, error, this.requests.askState);
-    if (isAtRest || (isRefused && tasks.isBetweenSteps)) {
+    if (stop.newest === this.newest) this.haltUnseen(kind, stop.isForFormer);
+    if ((await isToldAtRest(ext, this.requests.askState)) || tasks.isBetweenSteps) {
       this.isStopConfirmed = true;
       const isNamed = kind === 'job' && taskId !== '';
       const mayGoOn = tasks.isBetweenSteps || (isNamed && currentProcessingState(ext) === 'IDLE');
@@ -86,10 +85,10 @@ export abstract class MachineStops extends MachinePauses {
       return;
     }
     // The machine may have begun, or gone on, only after it had refused the stop.
-    const isMeant = wasAtRest ? this.isMeantByNow(stop) : isRefused && (await this.isStillAtIt(stop));
-    if (isRefused && isMeant) return this.ask('stop', kind);
+    const isMeant = wasAtRest ? this.isMeantByNow(stop) : await this.isStillAtIt(stop);
+    if (isMeant) return this.ask('stop', kind);
     // A machine that homes for its job may refuse every stop, and would begin all the same.
-    if (isRefused && this.isStillWaiting(stop)) tasks.haltWhenSeen({ kind, taskId }, { isAtWork: true });
+    if (this.isStillWaiting(stop)) tasks.haltWhenSeen({ kind, taskId }, 'atWork');
     throw error;
   }
 
@@ -107,8 +106,8 @@ export abstract class MachineStops extends MachinePauses {
 
   /** Whether the machine still works on the same job. It may have gone on after a rest that was too short to be noticed. */
   private async isStillAtIt({ kind, newest, taskId }: RunningStop): Promise<boolean> {
-    const { ext, requests, tasks } = this;
-    if (kind !== 'job' || !taskId || !(await isStateTold(ext, requests.askState))) return false;
+    const { requests, tasks } = this;
+    if (kind !== 'job' || !taskId || !(await tasks.hearState())) return false;
     const isAtIt = workingStages.includes(tasks.lastState) && requests.taskAtWork() === taskId;
     return isAtIt && newest === this.newest;
   }
@@ -184,8 +183,8 @@ export abstract class MachineStops extends MachinePauses {
     if (!isForOld || !isFrameWanted) tasks.haltUnseen('frame');
   }
 
-  /** A job whose cancel got no answer is stopped as soon as the machine is connected again. */
-  protected stopWhenSeen(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
+  /** The stop got no answer. It is repeated as soon as the machine reports any of the work that it was for. */
+  protected keepStop(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
     const { stopping, tasks } = this;
     if (stopping.size === 0) return;
     const work: Work[] = tasks.mayBeAtWork ? [...stopping].map((kind) => ({ kind, taskId })) : [];
@@ -195,6 +194,6 @@ export abstract class MachineStops extends MachinePauses {
     // The machine may have got more of these orders than the phone knows.
     work.push(...withdrawn.map(({ work }) => work));
     if (stopping.has('job')) tasks.haltReplaced();
-    for (const each of work) tasks.haltWhenSeen(each, { isAtWork: true });
+    for (const each of work) tasks.haltWhenSeen(each, 'atWork');
   }
 }

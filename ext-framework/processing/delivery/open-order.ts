@@ -23,8 +23,4 @@ export class OpenOrder {
     const { kind, taskId, signal, undo = 'revoke' } = this.order;
     return { kind, taskId, undo: signal.aborted ? 'stop' : undo };
   }
-
-  complete(): void {
-    this.isWhole = true;
-  }
 }

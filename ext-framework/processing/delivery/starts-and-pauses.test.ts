@@ -179,7 +179,7 @@ test.each(['cancel', 'pause'] as const)(
   async (halt) => {
     const { delivery, heard, hear, pass, report } = createMachine();
     report('PAUSE_PROCESS', 'T1');
-    const started = settled(delivery.start(hear('start'), 'T1', () => sleep(300)));
+    const started = settled(delivery.start(hear('start'), { taskId: 'T1', check: () => sleep(300) }));
     await pass(100);
     expect(await settled(delivery[halt]())).toBe('done');
     await pass(300);
@@ -201,7 +201,7 @@ test('a pause of a frame also drops the job that is still being checked meanwhil
 
 test('a start is refused when the machine has another job than the one that the user is shown', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
-  const start = () => settled(delivery.start(hear('start'), 'T1'));
+  const start = () => settled(delivery.start(hear('start'), { taskId: 'T1' }));
   const configs: { taskId?: string } = { taskId: 'T2' };
   Object.assign(ext.apis!, { getConfigs: async () => configs });
   report('BEFORE_START', 'T2');
@@ -245,7 +245,7 @@ test.each(['checked', 'asked for'])(
     };
     Object.assign(ext.apis!, { getConfigs });
     const check = async () => void replaceAt('checked');
-    expect(await settled(delivery.start(hear('start'), 'T1', check))).toBe(
+    expect(await settled(delivery.start(hear('start'), { taskId: 'T1', check }))).toBe(
       'the machine has another job by now',
     );
     expect(heard).toEqual([]);
@@ -275,12 +275,12 @@ test.each(['T1', ''])(
     await pass();
     report('FINISH_PROCESS', told);
     delivery.beginJob();
-    expect(await settled(delivery.start(hear('start'), 'T2'))).toBe(
+    expect(await settled(delivery.start(hear('start'), { taskId: 'T2' }))).toBe(
       'the job has not been sent to the machine',
     );
     order('T2').answer();
     await pass();
-    expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('done');
+    expect(await settled(delivery.start(hear('start'), { taskId: 'T2' }))).toBe('done');
     expect(heard).toEqual(['T1', 'T2', 'start']);
   },
 );
@@ -294,8 +294,10 @@ test('after a refused upload, a start does not begin the job before it', async (
   await pass();
   refused.fail(refusal);
   await refused.ended;
-  expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('the job has not been sent to the machine');
-  expect(await settled(delivery.start(hear('start'), 'T1'))).toBe('done');
+  expect(await settled(delivery.start(hear('start'), { taskId: 'T2' }))).toBe(
+    'the job has not been sent to the machine',
+  );
+  expect(await settled(delivery.start(hear('start'), { taskId: 'T1' }))).toBe('done');
   expect(heard).toEqual(['T1', 'T2', 'start']);
 });
 
@@ -473,7 +475,7 @@ test.each([
 test('a start that belongs to an upload is taken back when the next upload replaces that', async () => {
   const { delivery, heard, hear, pass } = createMachine();
   const start = hear('start', () => sleep(5000));
-  const started = settled(delivery.start(start, '', undefined, delivery.beginJob()));
+  const started = settled(delivery.start(start, { taskId: '', upload: delivery.beginJob() }));
   await pass();
   delivery.beginJob();
   await pass(20_000);

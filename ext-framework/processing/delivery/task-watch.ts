@@ -15,7 +15,15 @@ import { FrameWatch } from './frame-watch';
 import type { Halt, JobRequests, Work } from './job-requests';
 import { JobRest } from './job-rest';
 import { JobWatch } from './job-watch';
-import { haltOf, isAtWork, isMeant, noteAnswer, type UnwantedWork, UnwantedWorks } from './unwanted-work';
+import {
+  haltOf,
+  isAtWork,
+  isMeant,
+  noteAnswer,
+  type UnwantedState,
+  type UnwantedWork,
+  UnwantedWorks,
+} from './unwanted-work';
 
 /** The pause between two attempts to end unwanted work. */
 const RETRY_MS = 3000;
@@ -122,16 +130,16 @@ export class TaskWatch {
    * From now on the work is ended as soon as the machine reports it. Answers whether that happens at once. With `isStale`
    * the last report is too old for that.
    */
-  haltWhenSeen(work: Work, { isAwaited = false, isAtWork = false, isStale = false } = {}): boolean {
+  haltWhenSeen(work: Work, state: UnwantedState = 'late', { isStale = false } = {}): boolean {
     if (this.isForgotten) return false;
-    this.unwanted.add(work, isAwaited ? 'unanswered' : isAtWork ? 'atWork' : 'late');
+    this.unwanted.add(work, state);
     if (!isStale) this.follow();
     return this.isEnding;
   }
 
   /** The same for work that may only rest between two steps. What begins after the longest rest is somebody else's. */
   haltNextStep(work: Work): void {
-    this.haltWhenSeen(work, { isAtWork: true });
+    this.haltWhenSeen(work, 'atWork');
     const added = this.unwanted.get(work);
     const since = Date.now();
     startLimit(LONGEST_REST_MS, () => {
@@ -174,8 +182,12 @@ export class TaskWatch {
     this.unwanted.addNamed(this.jobs.replaced);
   }
 
-  /** Ends the job if the machine reports its task. Work without a task is left alone. */
-  haltNamed(taskId?: string): void {
+  /**
+   * For a job that was cancelled while a slow phone may still send it. If the machine has already named the task, it may mean
+   * the next job by it.
+   */
+  haltLate(taskId: string): void {
+    if (this.jobs.named.has(taskId)) return;
     this.unwanted.addNamed(taskId);
     this.follow();
   }
@@ -204,7 +216,7 @@ export class TaskWatch {
     if (taskId !== '' && begunStages.includes(state)) this.frames.noteJob();
     if (hasBegun) this.endPause();
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
-    if (work) void this.endWork(work, this.haltOf(work, state)!);
+    if (work) void this.endWork(work, haltOf(work, state, this.isFraming)!);
   }
 
   /** When the machine has reported the end of its work, a lost stop has nothing left to end. */
@@ -227,8 +239,12 @@ export class TaskWatch {
     this.noteStop(open.length > 0 ? [] : works);
     // Work without a task may be somebody else's by now.
     for (const work of open) work.isReplaced = true;
-    if (open.length > 0 && (await isStateTold(this.ext, this.requests.askState)) && this.lastState === 'IDLE')
-      this.noteStop(open);
+    if (open.length > 0 && (await this.hearState()) && this.lastState === 'IDLE') this.noteStop(open);
+  }
+
+  /** Asks for the machine's state. Answers whether the machine has told it. */
+  hearState(): Promise<boolean> {
+    return isStateTold(this.ext, this.requests.askState);
   }
 
   get isBetweenSteps(): boolean {
@@ -260,17 +276,13 @@ export class TaskWatch {
     return this.unwanted.hasJob(taskId) ? undefined : unwantedBefore;
   }
 
-  private haltOf(work: UnwantedWork, state: string): Halt | undefined {
-    return haltOf(work, state, this.isFraming);
-  }
-
   private findUnwanted(state: string, taskId: string): UnwantedWork | undefined {
     const { ext, unwanted, unwantedBefore } = this;
     // The machine heats up for the next job, which is still on its way.
     if (ext.orders.isOpen && warmsWithoutJob(ext)) return undefined;
     return unwanted.all.find((work) => {
       if (work.kind === 'job' && unwantedBefore?.has(work)) return false;
-      return this.haltOf(work, state) && isMeant(work, taskId);
+      return haltOf(work, state, this.isFraming) && isMeant(work, taskId);
     });
   }
 

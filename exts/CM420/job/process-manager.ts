@@ -303,7 +303,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       const isSafePrint = isInkjetHead(headOf(this.ext).type) && this.ext.deviceInfo.lidState === false;
       if (hasFlamed || (this.ownPause.isOthers && !isSafePrint)) assertInLan(this.ext);
     };
-    return this.ext.delivery.start(send, taskId, check, upload);
+    return this.ext.delivery.start(send, { taskId, check, upload });
   }
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');

@@ -118,7 +118,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
         ext.processingJob.assertMayStart();
         await command(wire.START_PROCESS);
       };
-      return ext.delivery.start(start, taskId, assertClosed);
+      return ext.delivery.start(start, { taskId, check: assertClosed });
     },
     pauseProcessing: () => ext.processManager.pause(),
     /** Also ends an upload that is on its way. */

@@ -244,7 +244,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
           delivery.noteResume();
           return send!(request);
         };
-        const answer = await this.powerFailure.goOn((check) => delivery.start(resume, '', check));
+        const answer = await this.powerFailure.goOn((check) => delivery.start(resume, { taskId: '', check }));
         void this.accessories?.purifier.jobGear.followResumedJob();
         return answer;
       },

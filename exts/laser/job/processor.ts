@@ -146,13 +146,11 @@ export class SabloMaxProcessor extends FrameProcessor {
         return ext.apis!.startPrint!();
       };
       if (!ext.md?.supportAndEnable) {
-        await ext.delivery
-          .start(start, taskId, () => aligned)
-          .catch(async (error) => {
-            // If the lights are not aligned, that is the failure to tell.
-            await aligned;
-            throw error;
-          });
+        await ext.delivery.start(start, { taskId, check: () => aligned }).catch(async (error) => {
+          // If the lights are not aligned, that is the failure to tell.
+          await aligned;
+          throw error;
+        });
       } else {
         await aligned;
         ordered.throwIfAborted();

@@ -202,7 +202,7 @@ export class MdModeManager {
     const { apis, delivery } = this.ext;
     // If the request doesn't exist, the start would count as unanswered, and be withdrawn.
     this.assertKnown();
-    return delivery.start(async () => {
+    const start = async () => {
       try {
         await apis!.mdStartPrint!();
       } catch (error) {
@@ -211,7 +211,8 @@ export class MdModeManager {
         onRefused?.(refusal);
         raiseCommonError(refusal);
       }
-    }, taskId);
+    };
+    return delivery.start(start, { taskId });
   }
 
   // What the machine reports.
