@@ -1,3 +1,5 @@
+import { startTimer } from './punctual-timer';
+
 /** The failure of a call that was not waited for any longer. */
 export class TimeoutError extends Error {
   override readonly name = 'TimeoutError';
@@ -5,7 +7,7 @@ export class TimeoutError extends Error {
 }
 
 export function sleep(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
+  return new Promise((resolve) => void startTimer(resolve, ms));
 }
 
 /** Whether `ms` have passed since `since`. Also true when the clock was set by more than that, as nobody can tell then. */
@@ -27,11 +29,11 @@ export const HEARD_MS = 1000;
  */
 export function startLimit(ms: number, onEnd: () => void): () => void {
   const due = Date.now() + ms;
-  let timer = setTimeout(() => {
-    if (Date.now() - due > LATE_MS) timer = setTimeout(onEnd, HEARD_MS);
+  let stop = startTimer(() => {
+    if (Date.now() - due > LATE_MS) stop = startTimer(onEnd, HEARD_MS);
     else onEnd();
   }, ms);
-  return () => clearTimeout(timer);
+  return () => stop();
 }
 
 /** A pause between two orders to a machine. If the phone sleeps in it, the reports that have waited are read first. */

@@ -99,7 +99,9 @@ async function writeLarge<As extends 'file' | 'address'>(
   type: string,
 ) {
   const size = imageSize(image);
-  if (!belongsAside(size)) return undefined;
+  // In a page that has been hidden for 10 s, Chromium waits a second before it writes a picture.
+  const isHeldUp = document.hidden && mixesAllPixels();
+  if (!isHeldUp && !belongsAside(size)) return undefined;
   try {
     const isCanvas = image instanceof HTMLCanvasElement;
     const picture = isCanvas ? await createImageBitmap(image) : { file: await fileOf(image), size };

@@ -104,6 +104,17 @@ test('the page writes a photo itself when the browser has silently ended the oth
   expect(toBlob).not.toHaveBeenCalled();
 });
 
+test('a hidden page, which Chromium keeps waiting before it writes, has even small pictures written outside of it', async () => {
+  const { canvas, context } = createCanvas({ width: 30, height: 20 });
+  context.fillStyle = 'rgb(200 40 10 / 30%)';
+  context.fillRect(5, 5, 20, 10);
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  const toBlob = vi.spyOn(canvas, 'toBlob');
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(await writeDataURL(canvas)).toBe(imageToDataURL(canvas));
+  expect(toBlob).not.toHaveBeenCalled();
+});
+
 test('a huge print, too large to copy in memory, is written outside of the page’s thread with the same result', async () => {
   const { canvas, context } = createCanvas({ width: 4100, height: 4000 });
   context.fillStyle = 'rgb(200 40 10 / 30%)';

@@ -1,0 +1,17 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep, startLimit } from './timing';
+
+test('in a hidden page, whose own timers are late, pauses and limits end on time', async () => {
+  const wait = globalThis.setTimeout;
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms: number) =>
+    wait(run, ms + 5000)) as typeof setTimeout);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const onStopped = vi.fn();
+  const start = performance.now();
+  startLimit(20, onStopped)();
+  await sleep(50);
+  await new Promise<void>((resolve) => startLimit(50, resolve));
+  expect(performance.now() - start).toBeLessThan(4000);
+  expect(onStopped).not.toHaveBeenCalled();
+});
