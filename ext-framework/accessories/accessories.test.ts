@@ -232,10 +232,10 @@ test('an accessory update goes on while the machine installs it, until that is l
   // Sablo machines report it in this way.
   ext.apis = { getStatus: async () => ({ mode: 'P_UPGRADE' }) } as never;
   expect(await accessories.isDeviceFirmwareUpgrading()).toBe(true);
-  // A laser reports an update by its state. Without this check the user could remove the purifier during another phone's
+  // Others report an update by themselves. Without this check the user could remove the purifier during another phone's
   // update.
   ext.apis = {} as never;
-  ext.deviceInfo = { currentStatus: 'UPGRADE' };
+  Object.assign(ext, { deviceInfo: {}, firmware: { lock: {}, run: { isToldToInstall: true } } });
   await expect(accessories.deletePurifier()).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
 });
 

@@ -237,19 +237,20 @@ export class Accessories {
   }
 
   async isDeviceFirmwareUpgrading(): Promise<boolean> {
-    const { apis, deviceInfo } = this.ext;
+    const { apis, deviceInfo, firmware } = this.ext;
     const ask = apis?.runningStatus ?? operationOf(apis, 'getStatus');
     const running = await ask?.<RunningStatus | undefined>().catch(() => undefined);
     const mode = running?.curMode ? running.curMode.mode : running?.mode;
     if (running?.curMode || mode) {
       return isFirmwareUpgradingState(running?.deviceBusyState?.busyDescription, mode);
     }
-    const { deviceBusyState, curStatus, currentStatus, connected } = deviceInfo;
+    const { deviceBusyState, curStatus, connected } = deviceInfo;
     // After the connection was lost, the last known state is out of date.
     if (connected === false) return false;
-    // Lasers report their state by themselves.
+    // Other machines report their state by themselves.
     return (
-      currentStatus === 'UPGRADE' || isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus)
+      firmware?.run.isToldToInstall === true ||
+      isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus)
     );
   }
 

@@ -288,7 +288,7 @@ describe('an update', () => {
   });
 
   test.each([
-    { fault: 'the old version stays', machine: { versions: ['40.52.020.00.ht0'] }, questions: 1 },
+    { fault: 'the old version stays', machine: { versions: ['40.52.020.00.ht0'] }, questions: 3 },
     { fault: 'the machine stays away', machine: { versions: [undefined] }, questions: 100 },
     {
       fault: 'the machine refuses the file',
@@ -328,7 +328,7 @@ describe('an update', () => {
   });
 
   test.each([
-    { order: 'answered', burn: async () => ({}), end: ['failed', 80_000] },
+    { order: 'answered', burn: async () => ({}), end: ['success', 90_000] },
     { order: 'unanswered', burn: () => Promise.reject(new Error('timeout')), end: ['success', 30_000] },
   ])(
     'to a machine that reports its new version late, the order $order, ends as $end',
@@ -380,6 +380,23 @@ describe('an update', () => {
     vi.spyOn(made.ext, 'isDeviceFirmwareUpgrading').mockImplementation(async () => minutes() < row.minutes);
     expect(await install(made)).toMatchObject({ step: 'success' });
     expect(minutes()).toBeGreaterThanOrEqual(row.least);
+  });
+
+  test('goes on while a machine that has restarted, and is connected again later, renews its boards', async () => {
+    offered = [mainPackage()];
+    const { ext, firmware } = createMachine({ versions: [NEW!] });
+    const ended = firmware.run.start();
+    await vi.advanceTimersByTimeAsync(70_000);
+    ext.updateDeviceInfo({ connected: false });
+    await vi.advanceTimersByTimeAsync(20_000);
+    const isInstalling = vi.spyOn(ext, 'isDeviceFirmwareUpgrading').mockResolvedValue(true);
+    ext.updateDeviceInfo({ connected: true });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(firmware.run.status.step).toBe('updating');
+    isInstalling.mockResolvedValue(false);
+    await vi.runAllTimersAsync();
+    await ended;
+    expect(firmware.run.status.step).toBe('success');
   });
 
   test.each([
@@ -470,13 +487,13 @@ describe('an update', () => {
       fault: 'after another phone has had it install',
       reports: ['UPGRADE'],
       step: 'success',
-      within: 110_000,
+      within: 130_000,
     },
     {
       fault: 'after it has told that in words of its line',
       reports: ['P_UPGRADE'],
       step: 'success',
-      within: 110_000,
+      within: 130_000,
     },
   ] as const)('whose machine is lost $fault during the upload: $step', async ({ reports, step, within }) => {
     offered = [mainPackage()];

@@ -19,7 +19,8 @@ const numbersOf = (version: string) => version.match(/\d+/g)?.join('.') ?? '';
  * a failed update, doesn't count as a version.
  */
 export function isInstalled(version: string, target: string): boolean {
-  const isFull = numbersOf(target).split('.').length > 4;
+  const wanted = numbersOf(target);
+  const isFull = wanted.split('.').length > 4;
   const installed = isFull ? numbersOf(version) : (normalizeFirmwareVersion(version) ?? '');
-  return installed !== '' && compareVersion(installed, isFull ? numbersOf(target) : target) >= 0;
+  return installed !== '' && compareVersion(installed, wanted) >= 0;
 }

@@ -24,6 +24,10 @@ it.each(['40.102.2.0', '40.102.002.00.ht0'])('a text without a number does not c
   expect(['40.102.002.00.ht0', 'unknown'].map((told) => isInstalled(told, target))).toEqual([true, false]);
 });
 
+it.each(['V2.0.0', '2_0_0', '2.0.ht0'])('a machine with 1.4.2 has not installed %s', (target) => {
+  expect(['V1.4.2', 'V2.0.0'].map((told) => isInstalled(told, target))).toEqual([false, true]);
+});
+
 it('takes a lost answer for delivered only through the cloud alone', () => {
   const failure = new Error('wsRequest timeout: M9039');
   expect(isCloudOnlyTimeout({ isCloudConnected: true }, failure)).toBe(true);

@@ -24,6 +24,12 @@ const { CHANGE_LOG, DOWNLOAD, UPLOAD, UPDATING, SUCCESS, FAILED } = FirmwareUpda
  */
 const MORE_ROUNDS = 2;
 
+/**
+ * The new version of a restarted machine may be read before the machine is connected again and tells whether it still
+ * installs. After so many answers it counts all the same.
+ */
+const EARLY_ANSWERS = 6;
+
 /** The update of one machine. Pages and native screens show the same one, whoever has started it. */
 export class UpdateRun {
   readonly status: UpdateStatus = shallowReactive({ step: CHANGE_LOG, progress: 0, error: '' });
@@ -154,6 +160,7 @@ export class UpdateRun {
     const { way, clock, logger } = firmware;
     let failure: unknown = new Error('固件验证超时');
     let oldAnswers = 0;
+    let earlyAnswers = 0;
     for (let attempt = 0; attempt < way.attempts && isInTime(); attempt++) {
       if (attempt) await clock.sleep(way.pauseMs);
       logger.info('fm:checkUpdated checkFirmwareVersion', attempt);
@@ -161,7 +168,9 @@ export class UpdateRun {
         if (await firmware.checkFirmwareVersion()) {
           // The machine may have run this version before, or may still renew its boards. A user who was told that the update
           // is over might switch it off.
-          if (!awaitsEnd || !(await firmware.ext.isDeviceFirmwareUpgrading())) return;
+          const { ext } = firmware;
+          const isEarly = ext.deviceInfo.connected === false && ++earlyAnswers < EARLY_ANSWERS;
+          if (!awaitsEnd || !(isEarly || (await ext.isDeviceFirmwareUpgrading()))) return;
           this.wasInstalling = true;
           continue;
         }

@@ -15,7 +15,10 @@ export interface UpdateWay {
   pauseMs: number;
   attempts: number;
   limitMs: number;
-  /** After so many answers in a row with an old version, the update has failed. */
+  /**
+   * After so many answers in a row with an old version, the update has failed. A single one says nothing: a machine may no
+   * longer report the installation when it is about to restart.
+   */
   oldAnswers: number;
   /** Whether the machine still installs. An old version says nothing then. */
   isInstalling?(ext: DeviceExtBase): boolean;
@@ -32,7 +35,7 @@ export const standardWay: UpdateWay = {
   pauseMs: 5000,
   attempts: 100,
   limitMs: 600_000,
-  oldAnswers: 1,
+  oldAnswers: 3,
   needsLan: true,
   download: { from: 0, span: 100, most: 100 },
   // The rest is left for the installation.

@@ -7,7 +7,7 @@ import { orderFailure, UnansweredError } from '@/ext-framework/core/errors/order
 import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
 import { FirmwareService, type OnShare } from '@/ext-framework/firmware/firmware-service';
 import { isInstalled } from '@/ext-framework/firmware/installed-version';
-import { standardWay } from '@/ext-framework/firmware/update-ways';
+import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
 import type { CloudStatus, UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Ext } from './ew550-ext';
 
@@ -22,7 +22,14 @@ const isInstalling = ({ deviceInfo }: Ew550Ext) =>
 /** The press fetches and installs its firmware by itself. The app's dialog only starts the update and follows it. */
 export class Ew550Firmware extends FirmwareService {
   declare readonly ext: Ew550Ext;
-  override way = { ...standardWay, settleMs: 0, needsLan: false, download: { from: 0, span: 0, most: 0 } };
+  override way: UpdateWay = {
+    ...standardWay,
+    settleMs: 0,
+    needsLan: false,
+    download: { from: 0, span: 0, most: 0 },
+    // A press with several parts to renew may report a success for each.
+    isInstalling: (ext) => (ext as Ew550Ext).deviceInfo.status?.workStatus === 'P_UPGRADE',
+  };
 
   private lastUpgrade?: UpgradeProgress;
 

@@ -16,7 +16,6 @@ const stateOf = ({ deviceInfo }: DeviceExtBase) => (deviceInfo as Cm420Info).sta
 const way: UpdateWay = {
   ...standardWay,
   settleMs: 5000,
-  oldAnswers: 3,
   isInstalling: (ext) => stateOf(ext) === UPGRADING,
   download: { from: 0, span: 50, most: 50 },
   upload: { from: 50, span: 48, most: INSTALLED },

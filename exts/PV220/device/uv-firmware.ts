@@ -34,7 +34,6 @@ export class UvFirmwareService extends PackageFirmware {
   override way: UpdateWay = {
     ...standardWay,
     settleMs: 5000,
-    oldAnswers: 3,
     isInstalling: ({ deviceInfo }) => (deviceInfo as UvInfo).currentDeviceMode === UvDeviceState.UPGRADE,
   };
   protected override readonly upgradeState = UvDeviceState.UPGRADE;

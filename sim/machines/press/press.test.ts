@@ -875,6 +875,7 @@ test.each([
 ])('the dialog follows a press whose slow download reaches $shares %: $end', async ({ shares, end }) => {
   const { ext, run } = await startUpdate();
   vi.spyOn(ext.apis!, 'updateFirmware').mockResolvedValueOnce({} as never);
+  ext.firmware.clock.sleep = () => sleep(10);
   const update = run.start();
   const report = (status: string, progressPercent: number) => {
     const info = {
@@ -888,6 +889,10 @@ test.each([
     report('running', percent);
   }
   report('success', 100);
+  // It may still renew another part.
+  await sleep(100);
+  expect(run.status.step).toBe(end === 'success' ? 'updating' : end);
+  ext.deviceMqttMsgParsing({ url: '/device/status', data: { info: { workStatus: 'P_IDLE' } } });
   await update;
   expect(run.status.step).toBe(end);
 });
