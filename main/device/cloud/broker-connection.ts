@@ -136,7 +136,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
         this.endTry();
         return this.logger.log('[MQTT] 未登录，不连接');
       }
-      // The user's id is asked for now to save time, and used only below, as the config may have led to another login.
+      // The user's id is requested here to save time, but read again below, as the config may have led to another login.
       const answers = [this.broker.fetchConfig(), this.broker.loadBroker(), this.broker.getUserId()] as const;
       const [config, open] = await Promise.all(answers);
       this.logger.log('[MQTT] 获取凭证成功', `${Date.now() - start}ms`);
