@@ -1,7 +1,6 @@
 import { reverseContour } from './contour-direction';
 import { commandEndPoint, type PathCommand } from './path-command';
 import type { PathData } from './path-data';
-import { writePath } from './path-text';
 import { pointsNear } from './points';
 import type { Point } from './types';
 
@@ -15,23 +14,16 @@ interface Piece {
 
 /**
  * Joins open contours whose ends lie within the tolerance, and closes those that return to their start. Drawings often
- * contain a shape as loose lines, and a laser would jump between them. Some contain a line twice: it would be burnt twice,
- * and its shape would stay open.
+ * contain a shape as loose lines, and a laser would jump between them.
  */
 export function joinContours(path: PathData, tolerance: number): PathCommand[] {
   const whole: PathCommand[] = [];
   const pieces: Piece[] = [];
-  const known = new Set<string>();
   for (const commands of path.iterateContours()) {
     const start = commandEndPoint(commands[0]!)!;
     const end = commandEndPoint(commands.at(-1)!);
-    if (end && !pointsNear(start, end, tolerance)) {
-      const [text] = [writePath(commands), writePath(reverseContour(commands))].sort();
-      if (!known.has(text!)) pieces.push({ commands, start, end, isUsed: false });
-      known.add(text!);
-    } else {
-      for (const command of end ? [...commands, CLOSE] : commands) whole.push(command);
-    }
+    if (end && !pointsNear(start, end, tolerance)) pieces.push({ commands, start, end, isUsed: false });
+    else for (const command of end ? [...commands, CLOSE] : commands) whole.push(command);
   }
 
   const ends = new EndsNearby(pieces, tolerance);

@@ -437,8 +437,13 @@ test('loose lines of a colour become one closed outline', async () => {
 test('what is drawn twice is burnt once, and its outline is closed', async () => {
   const sides = [line(0, 0, 4, 0), line(4, 3, 4, 0), line(0, 0, 4, 3)];
   const circle: SampleEntity = ['CIRCLE', 8, '0', 10, 9, 20, 1, 40, 1];
-  const { res } = await preprocess(dxfText({ entities: [...sides, circle] }));
-  const doubled = [line(0, 0, 4, 0), ...sides, line(4, 0, 4, 3), circle, circle];
+  // Its last point is its first, without the mark of a closed one.
+  const closed: SampleEntity = [
+    ...['LWPOLYLINE', 8, '0', 90, 4, 70, 0],
+    ...[10, 5, 20, 5, 10, 7, 20, 5, 10, 7, 20, 8, 10, 5, 20, 5],
+  ];
+  const { res } = await preprocess(dxfText({ entities: [...sides, circle, closed] }));
+  const doubled = [line(0, 0, 4, 0), ...sides, line(4, 0, 4, 3), circle, circle, closed, closed];
   expect((await preprocess(dxfText({ entities: doubled }))).res).toEqual(res);
 });
 
