@@ -68,13 +68,37 @@ const refusals: Readonly<Record<EntryRefusal, (detail: unknown, canvasId: string
   unknownCanvas: (_, canvasId) => `device JSON 中未找到 canvasId=${canvasId} 对应的加工数据`,
 };
 
+/** The parts of a component follow each other. Here they are one item. */
+function itemsOf(displays: readonly CanvasDisplay[]): CanvasDisplay[][] {
+  const items: CanvasDisplay[][] = [];
+  for (const display of displays) {
+    const { rootComponentId: component } = display;
+    const last = items.at(-1);
+    if (component && last?.[0]?.rootComponentId === component) last.push(display);
+    else items.push([display]);
+  }
+  return items;
+}
+
+/** A canvas numbers its displays from the bottom, beginning with 1. Those without a number, such as parts, tell nothing. */
+function isTopFirst(items: readonly CanvasDisplay[][]): boolean {
+  const middle = (items.length + 1) / 2;
+  const rises = items.map(([first], at) => {
+    const { rootComponentId, zOrder } = first!;
+    return rootComponentId || !zOrder ? 0 : (zOrder - middle) * (at + 1 - middle);
+  });
+  return rises.reduce((sum, rise) => sum + rise, 0) < 0;
+}
+
 /**
- * The parts of a component count their order among themselves. Here they get that of the display before them, and so lie on
- * top of it.
+ * The parts of a component count their order among themselves. Here they get that of the display below them, and so lie on
+ * top of it. Projects list the topmost display first, and the phone may keep that order.
  */
 function withPartOrder(displays: readonly CanvasDisplay[]): CanvasDisplay[] {
+  const items = itemsOf(displays);
+  if (isTopFirst(items)) items.reverse();
   let zOrder: number | undefined;
-  return displays.map((display) => {
+  return items.flat().map((display) => {
     if (!display.rootComponentId) zOrder = display.zOrder;
     return { ...display, zOrder };
   });

@@ -325,12 +325,16 @@ describe('on the plate', () => {
     expect(printed).toMatchObject([{ id: 'a', x: 20, width: 10 }]);
   });
 
-  test('the parts of a component are printed, above what it lies on', async () => {
-    const whole = { rootComponentId: 'whole', zOrder: 0, customize: thick };
-    const part = box('part', { x: 50, processId: 'process', ...whole });
-    const { printed } = await print([box('a', { zOrder: 1 }), part]);
-    expect(printed.map(({ id }) => id)).toEqual(['a', 'part']);
-  });
+  test.each(['below,part', 'part,below'])(
+    'the parts of a component are printed above what it lies on, if the phone lists %s',
+    async (listed) => {
+      const whole = { rootComponentId: 'whole', zOrder: 0, customize: thick };
+      const part = box('part', { x: 50, processId: 'process', ...whole });
+      const elements = { part, below: box('below', { zOrder: 1 }) };
+      const { printed } = await print(listed.split(',').map((id) => elements[id as 'part']));
+      expect(printed.map(({ id }) => id)).toEqual(['below', 'part']);
+    },
+  );
 
   test('what lies beyond it is cut off', async () => {
     const far = { x: 430, zOrder: 2, customize: thick };
