@@ -73,11 +73,7 @@ export class GraphicView {
     const { mesh } = this.fill;
     mesh.visible = true;
     const isNew = this.fill.shape !== shape;
-    if (isNew) {
-      const triangles = fillTriangles(shape.contours, shape.fillRule);
-      mesh.setShape(triangles);
-      if (triangles.isMakeshift) this.drawAgainWithKit();
-    }
+    if (isNew) mesh.setShape(fillTriangles(shape.contours, shape.fillRule));
     this.fill.shape = shape;
     if (owner.viewType === ViewType.PRINT) {
       this.paint(this.fill, owner.displayStyle!.fill!, isNew, () => owner.getFillGradientTexture());

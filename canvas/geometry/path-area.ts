@@ -8,7 +8,7 @@ export function pathArea(text: string, fillRule: FillRule = FillRule.NONZERO): n
   const contours = [...parsePathString(text).iterateContoursAsPathData()].map((contour) =>
     contour.getPoints(),
   );
-  const { elements, vertices } = tessellateContours({ contours, fillRule }) ?? { elements: [], vertices: [] };
+  const { elements, vertices } = tessellateContours({ contours, fillRule });
   let area = 0;
   for (let at = 0; at < elements.length; at += 3) {
     const corners = [...elements.slice(at, at + 3)];

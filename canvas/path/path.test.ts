@@ -1,9 +1,8 @@
-import tess2 from 'tess2';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { IDENTITY } from '../geometry/matrix';
 import { parsePathString } from '../geometry/path-data';
 import { polygonArea } from '../geometry/segments';
-import { loadPathGeometryKit, pathKit } from '../kit/path-kit';
+import { loadPathGeometryKit } from '../kit/path-kit';
 import type { Triangles } from '../kit/tessellator';
 import { MM_PER_PT } from '../vocab/constants';
 import { defaultDisplayStyle } from '../vocab/defaults';
@@ -169,29 +168,32 @@ test('a stroke beside the line of a frame covers no more than its own width', as
   expect(wrong).toEqual([]);
 });
 
-test('a fill that the tessellator gives up on is there all the same', async () => {
-  await loadPathGeometryKit();
-  // For a few outlines, the path kit never ends.
-  const simplify = vi.spyOn(Object.getPrototypeOf(pathKit().NewPath()), 'simplify');
+test('outlines that touch or cross themselves are filled correctly', () => {
   const contour = [1, 0, 12, 17, 13, 6, 7, 17, 15, 9, 6, 18];
-  expect(areaOf(fillTriangles([contour], 'nonzero'))).toBeGreaterThan(10);
   // A tiny one at the end of a long design keeps its shape.
-  const far = contour.map((number) => number / 40 + 3000);
-  expect(areaOf(fillTriangles([far], 'nonzero')) * 40 ** 2).toBeCloseTo(60.5, 0);
+  for (const [size, start] of [
+    [1, 0],
+    [1 / 40, 3000],
+  ] as const) {
+    const moved = contour.map((number) => number * size + start);
+    expect(areaOf(fillTriangles([moved], 'nonzero')) / size ** 2).toBeCloseTo(60.5, 0);
+  }
+  // Lines that nearly lie upon each other, as in a turned flag.
+  const bars = [
+    [204.9999942581628, 145.00026469868124, 5.000000000008782, 145.00026469868126],
+    [205, 145.00026685187018, 5.000005741845996, 145.0002668518702],
+  ].map((top, at) => [...top, top[2]!, at ? 98 : 5, top[0]!, at ? 98 : 5]);
+  expect(areaOf(fillTriangles(bars, 'evenodd'))).toBeCloseTo(200 * 93, 0);
   // Not even a scribble that is too small to be seen takes long.
   const scribble = Array.from({ length: 100 }, (_, at) => (at % 2 ? 18 : 6) + 0.0003 * Math.sin(at * at));
   expect(fillTriangles([[...contour, ...scribble]], 'nonzero').elements.length).toBeLessThan(100);
-  // In a large design, one of the places at which it fails may always be left.
-  const { tesselate } = tess2;
-  const tessellator = vi.spyOn(tess2, 'tesselate').mockImplementation((options) => {
-    if (options.contours.reduce((sum, { length }) => sum + length, 0) > 400) throw new Error('crossing');
-    return tesselate(options);
-  });
-  const holes = Array.from({ length: 100 }, (_, at) => square(10 * at, 10 * at + 5));
-  expect(areaOf(fillTriangles([square(-10, 1010), ...holes], 'evenodd'))).toBeCloseTo(1020 ** 2 - 2500, 0);
-  tessellator.mockRestore();
-  expect(simplify).not.toHaveBeenCalled();
-  simplify.mockRestore();
+});
+
+test('a large design is filled in parts that fit together', () => {
+  const holes = Array.from({ length: 900 }, (_, at) => square(10 * at, 10 * at + 5));
+  const contours = [square(-10, 9010), ...holes];
+  expect(areaOf(fillTriangles(contours, 'evenodd')) / (9020 ** 2 - 900 * 25)).toBeCloseTo(1, 6);
+  expect(areaOf(fillTriangles(contours, 'nonzero')) / 9020 ** 2).toBeCloseTo(1, 6);
 });
 
 test('strokes on one side stay there, faint ones cover no point twice', async () => {

@@ -6,10 +6,11 @@ import { matrixOf, scaling } from '../geometry/matrix';
 import { type PathData, parsePathString } from '../geometry/path-data';
 import type { Matrix } from '../geometry/types';
 import { isPathKitReady } from '../kit/path-kit';
+import type { Triangles } from '../kit/tessellator';
 import { isPaintOpaque } from '../paint/display-style';
 import { MM_PER_PT } from '../vocab/constants';
 import type { StrokePaint } from '../vocab/display-style';
-import { type DrawnTriangles, fillTriangles } from './fill-triangles';
+import { fillTriangles } from './fill-triangles';
 import { buildContourLine, type TriangleLists } from './line-geometry';
 import { type Contour, CURVE_TOLERANCE, contoursContain, outlineOf, transformContours } from './outline';
 
@@ -31,8 +32,13 @@ export interface StrokedPath {
   fillRule: FillRule;
 }
 
+export interface StrokeTriangles extends Triangles {
+  /** True if the stroke was made without the path kit, and has to be drawn again when that is loaded. */
+  isMakeshift?: boolean;
+}
+
 /** The stroke of the path after applying the matrix, in millimetres. Its width stays as the paint says. */
-export function strokeTriangles(stroked: StrokedPath, matrix: Matrix, paint: StrokePaint): DrawnTriangles {
+export function strokeTriangles(stroked: StrokedPath, matrix: Matrix, paint: StrokePaint): StrokeTriangles {
   const millimetres = { ...paint, width: paint.width * MM_PER_PT };
   // The path kit is ten times slower and only used in two cases. If the stroke is translucent, overlapping lines would show.
   // And a stroke on one side has to be cut off at the outline, as separate lines wouldn't fit at corners and curves.
@@ -65,11 +71,7 @@ function countPoints(contours: Contour[]): number {
   return contours.reduce((sum, { length }) => sum + length / 2, 0);
 }
 
-function lineTriangles(
-  { contours, fillRule }: StrokedPath,
-  matrix: Matrix,
-  paint: StrokePaint,
-): DrawnTriangles {
+function lineTriangles({ contours, fillRule }: StrokedPath, matrix: Matrix, paint: StrokePaint): Triangles {
   const lists: TriangleLists = { vertices: [], indices: [] };
   const moved = transformContours(contours, matrix);
   for (const contour of moved) {
