@@ -3,21 +3,35 @@ import { pageState } from './page-state';
 /** The program of a thread that answers each message after the time that it names. */
 const PROGRAM = 'onmessage = ({ data: { id, ms } }) => setTimeout(postMessage, ms, id)';
 
-interface TimerThread {
-  readonly waiting: Map<number, () => void>;
-  lastId: number;
-  worker?: Worker;
+interface Timer {
+  /** By `performance.now()`. */
+  readonly due: number;
+  end(): void;
 }
 
-function startThread(): TimerThread {
-  const thread: TimerThread = { waiting: new Map(), lastId: 0 };
+function createTimers() {
+  const waiting = new Map<number, Timer>();
+  globalThis.addEventListener?.('visibilitychange', () => waiting.forEach(runAside));
+  return { waiting, lastId: 0 };
+}
+
+const timers = () => pageState('timers', createTimers);
+
+function startThread(): Worker | undefined {
   try {
-    thread.worker = new Worker(URL.createObjectURL(new Blob([PROGRAM])));
-    thread.worker.onmessage = ({ data }) => thread.waiting.get(data)?.();
+    const thread = new Worker(URL.createObjectURL(new Blob([PROGRAM])));
+    thread.onmessage = ({ data }) => timers().waiting.get(data)?.end();
+    return thread;
   } catch {
     // Without a thread, the page's own timers have to do.
+    return undefined;
   }
-  return thread;
+}
+
+/** While the page is hidden, its timers run on the thread, too. */
+function runAside({ due }: Timer, id: number): void {
+  if (globalThis.document?.hidden !== true) return;
+  pageState('timer-thread', startThread)?.postMessage({ id, ms: due - performance.now() });
 }
 
 /**
@@ -25,24 +39,20 @@ function startThread(): TimerThread {
  * the next way to stop a machine has to be tried soon. Returns a function that stops the timer.
  */
 export function startTimer(run: () => void, ms: number): () => void {
-  const isHidden = globalThis.document?.hidden === true;
-  const thread = isHidden ? pageState('timer-thread', startThread) : undefined;
-  if (!thread?.worker) {
-    const timer = setTimeout(run, ms);
-    return () => clearTimeout(timer);
-  }
-  const id = ++thread.lastId;
+  const { waiting } = timers();
+  const id = ++timers().lastId;
   const stop = () => {
-    thread.waiting.delete(id);
-    clearTimeout(timer);
+    waiting.delete(id);
+    clearTimeout(ownTimer);
   };
   const end = () => {
     stop();
     run();
   };
-  // Also armed here, as the browser may end the thread.
-  const timer = setTimeout(end, ms);
-  thread.waiting.set(id, end);
-  thread.worker.postMessage({ id, ms });
+  // Armed in any case, as the browser may end the thread.
+  const ownTimer = setTimeout(end, ms);
+  const timer = { due: performance.now() + ms, end };
+  waiting.set(id, timer);
+  runAside(timer, id);
   return stop;
 }

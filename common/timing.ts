@@ -25,7 +25,7 @@ export const HEARD_MS = 1000;
 /**
  * Calls back after `ms`, unless it is stopped before. When the phone wakes, all due timers run before the answers that have
  * waited for the page. So a late timer waits once more, until these have been read. Only once, as in a hidden page every
- * timer is late.
+ * timer may be late.
  */
 export function startLimit(ms: number, onEnd: () => void): () => void {
   const due = Date.now() + ms;
