@@ -27,8 +27,11 @@ export class Ew550Firmware extends FirmwareService {
     settleMs: 0,
     needsLan: false,
     download: { from: 0, span: 0, most: 0 },
-    // A press with several parts to renew may report a success for each.
-    isInstalling: (ext) => (ext as Ew550Ext).deviceInfo.status?.workStatus === 'P_UPGRADE',
+    isInstalling(ext) {
+      const { workStatus, upgrade } = (ext as Ew550Ext).deviceInfo.status ?? {};
+      // A press with several parts to renew may report a success for each. After a failure the user may try again.
+      return workStatus === 'P_UPGRADE' && upgrade?.status !== 'fail';
+    },
   };
 
   private lastUpgrade?: UpgradeProgress;

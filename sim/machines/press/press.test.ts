@@ -897,6 +897,16 @@ test.each([
   expect(run.status.step).toBe(end);
 });
 
+test('the dialog refuses a press that updates, but not one that still shows its failed update', async () => {
+  const { ext } = await connect();
+  const isInstalling = (status: string) => {
+    const info = { workStatus: 'P_UPGRADE', upgrade: { status, progressPercent: 40 } };
+    ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
+    return ext.firmware.run.isInstalling();
+  };
+  expect([await isInstalling('running'), await isInstalling('fail')]).toEqual([true, false]);
+});
+
 test('the dialog gives up a press that stays away', async () => {
   const { run, loseLink, isBegun } = await startUpdate();
   const update = run.start();
@@ -934,6 +944,7 @@ test.each([
   expect(run.status.step).toBe('upload');
   await ext.initDeviceInfo();
   ext.connected = true;
+  ext.updateDeviceInfo({ connected: true });
   await update;
   expect(run.status.step).toBe('success');
 });
