@@ -22,6 +22,8 @@ beforeEach(() => {
 
 const ANSWER_MS = 2500;
 const SETTLING = 7000;
+/** Longer than a connection waits. */
+const SLOW_MS = 6000;
 /** A camera that was off takes its first photo after this time. */
 const CAMERA_MS = 12_000;
 
@@ -217,6 +219,44 @@ test.each([
   await expect(send()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   Object.assign(machine, { distort: undefined });
   await vi.waitFor(() => ext.firstAnswers.assertComplete());
+});
+
+test('the state of a machine that is slow to answer becomes known', async () => {
+  const machine = machines.machineOf('LR310SIM0008');
+  const ext = createExtension(Lr310Ext);
+  const link = linkApp(ext, machine);
+  machine.distort = (name, answer) =>
+    name === 'GET /user/parity' ? answer : sleep(SLOW_MS).then(() => answer);
+  onTestFinished(async () => {
+    Object.assign(machine, { distort: undefined });
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await link.findLink();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'), 2000);
+});
+
+test('a Gavro at work does not pass for idle while it refuses to tell its state', async () => {
+  const machine = machines.machineOf('CM420SIM0042');
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing' });
+  machine.job.start();
+  machine.distort = (name, answer) => {
+    if (name === 'GET /project/running/status') throw new MachineRefusal(500, 'broken');
+    return answer;
+  };
+  const ext = createExtension(Cm420Ext);
+  const link = linkApp(ext, machine);
+  onTestFinished(async () => {
+    Object.assign(machine, { distort: undefined });
+    machine.job.stop();
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await link.findLink();
+  expect(ext.job!.state.stage).toBe('DISCONNECT');
+  Object.assign(machine, { distort: undefined });
+  await vi.waitFor(() => expect(ext.job!.state.stage).toBe('START_PROCESS'), 3000);
 });
 
 test('a laser is stopped as soon as it is connected if the user has cancelled before', async () => {

@@ -3,6 +3,7 @@ import { askPatiently, singleFlight, withTimeout } from '@/common/timing';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, failureOf } from '../checks/common-error';
+import { updateMeanwhile } from './ask-together';
 
 /** How long a connection waits for them. */
 const ANSWERS_MS = 5000;
@@ -30,7 +31,7 @@ export class FirstAnswers {
     if (info) return info;
     // Without a state, a machine at work would be shown as idle.
     const { currentStatus = 'IDLE' } = ext.deviceInfo;
-    if (currentStatus === 'IDLE') ext.updateDeviceInfo({ currentStatus: 'DISCONNECT' });
+    if (currentStatus === 'IDLE') updateMeanwhile(ext, { currentStatus: 'DISCONNECT' });
     return ext.deviceInfo;
   }
 

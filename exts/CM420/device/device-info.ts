@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
-import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { askTogether, updateMeanwhile } from '@/ext-framework/core/reports/ask-together';
 import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
 import { textOf } from '../api/answers';
 import type { Cm420Apis } from '../api/requests';
@@ -37,7 +37,11 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   if (ext.device !== device) return;
   const { currentStatus: before, status: { workStatus } = {} } = ext.deviceInfo;
   if (workStatus) ext.status.syncProcessingStatus(workStatus);
-  else void ext.status.reseed();
+  else {
+    // Without a state, a machine at work would be shown as idle.
+    if (before === undefined) updateMeanwhile(ext, { currentStatus: 'DISCONNECT' });
+    void ext.status.reseed();
+  }
   if (!ext.connected) return;
   // These may also have changed while only one of the two channels was dead, and then no new connection asks for them.
   if (!wasBurningOpen) warnOfOpenLid(ext);
