@@ -8,26 +8,27 @@ const MOST_CUTS = 12;
 
 /** Cuts an outline into halves until they are small enough for a tessellation. Together they fill the same area. */
 export function cutOutline(contours: Contour[], cuts = 0): Contour[][] {
-  const count = contours.reduce((sum, { length }) => sum + length, 0);
-  if (count <= MOST_NUMBERS || cuts === MOST_CUTS) return [contours];
+  if (countNumbers(contours) <= MOST_NUMBERS || cuts === MOST_CUTS) return [contours];
   const box = emptyBounds();
   for (const contour of contours) {
     for (let at = 0; at < contour.length; at += 2) addPointToBounds(box, contour[at]!, contour[at + 1]!);
   }
   const [width, height] = [box.maxX - box.minX, box.maxY - box.minY];
-  const axis = width > height ? 0 : 1;
-  const middle = axis ? box.minY + height / 2 : box.minX + width / 2;
   // The tessellator keeps such a round number as it is, so that there is no gap between the halves.
   const step = 2 ** Math.floor(Math.log2(Math.max(width, height)) - 10);
-  const line = step * Math.round(middle / step);
-  return [1, -1].flatMap((side) => {
-    const half = contours.map((contour) => cutOff(contour, axis, side, line));
-    return cutOutline(
-      half.filter(({ length }) => length > 0),
-      cuts + 1,
+  const [upright, level] = [box.minX + width / 2, box.minY + height / 2].map((middle, axis) => {
+    const line = step * Math.round(middle / step);
+    const halves = [1, -1].map((side) =>
+      contours.map((contour) => cutOff(contour, axis, side, line)).filter(({ length }) => length > 0),
     );
+    return { halves, count: countNumbers(halves.flat()) };
   });
+  // A cut across long lines would leave nearly all of them in both halves.
+  const { halves } = upright!.count < level!.count ? upright! : level!;
+  return halves.flatMap((half) => cutOutline(half, cuts + 1));
 }
+
+const countNumbers = (contours: Contour[]) => contours.reduce((sum, { length }) => sum + length, 0);
 
 /** What lies on one side of a level or upright line. Its edge runs along the line, so both fill rules fill the same area. */
 function cutOff(contour: Contour, axis: number, side: number, line: number): Contour {

@@ -196,6 +196,12 @@ test('a large design is filled in parts that fit together', () => {
   expect(areaOf(fillTriangles(contours, 'nonzero')) / 9020 ** 2).toBeCloseTo(1, 6);
 });
 
+test('long lines side by side are not cut into thousands of pieces', () => {
+  const bars = Array.from({ length: 1000 }, (_, at) => [0, at, 9000, at, 9000, at + 0.5, 0, at + 0.5]);
+  const { elements } = fillTriangles([[-1, -1, 9001, -1, 9001, 1001, -1, 1001], ...bars], 'evenodd');
+  expect(elements.length / 3).toBeLessThan(10_000);
+});
+
 test('strokes on one side stay there, faint ones cover no point twice', async () => {
   await loadPathGeometryKit();
   const path = parsePathString('M0 0H10V10H0Z');

@@ -100,7 +100,7 @@ async function writeLarge<As extends 'file' | 'address'>(
 ) {
   const size = imageSize(image);
   // In a page that has been hidden for 10 s, Chromium waits a second before it writes a picture.
-  const isHeldUp = document.hidden && mixesAllPixels();
+  const isHeldUp = globalThis.document?.hidden && mixesAllPixels();
   if (!isHeldUp && !belongsAside(size)) return undefined;
   try {
     const isCanvas = image instanceof HTMLCanvasElement;
