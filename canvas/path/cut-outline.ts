@@ -21,7 +21,9 @@ export function cutOutline(contours: Contour[], cuts = 0): Contour[][] {
     const halves = [1, -1].map((side) =>
       contours.map((contour) => cutOff(contour, axis, side, line)).filter(({ length }) => length > 0),
     );
-    return { halves, count: countNumbers(halves.flat()) };
+    // A flat outline lies on one side of a line along it.
+    const isCut = halves.every((half) => half.length > 0);
+    return { halves, count: isCut ? countNumbers(halves.flat()) : Infinity };
   });
   // A cut across long lines would leave nearly all of them in both halves.
   const { halves } = upright!.count < level!.count ? upright! : level!;
