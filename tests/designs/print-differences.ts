@@ -121,6 +121,16 @@ const PIXELS = 0.3;
 /** How far curves may be off, in mm, as the drawing replaces them by lines. */
 const CURVES = 0.02;
 
+/** The sum of the left and the right edge of what the frame shows of a design. It is mirrored about their middle. */
+function shownEdges(shapes: readonly Shape[], { frameWidth, frameHeight }: PrintDesign['settings']): number {
+  const shown = shapes.filter((shape) => {
+    const { left, top, right, bottom } = boxOfJob([shape]);
+    return left < frameWidth && right > 0 && top < frameHeight && bottom > 0;
+  });
+  const { left, right } = boxOfJob(shown);
+  return Math.max(left, 0) + Math.min(right, frameWidth);
+}
+
 /** Describes where the print doesn't look like the drawing. The printer may also refuse a design. */
 export function printDifferences(
   { shapes: drawn, settings, isGarment }: PrintDesign,
@@ -142,15 +152,16 @@ export function printDifferences(
     return [`the printer takes it for ${isMirrored ? 'mirrored' : 'upright'}`];
   }
   if (inkMode && inkMode.includes('W') !== Boolean(white)) return ['the white ink is not as ordered'];
+  const edges = white ? left + right : shownEdges(shapes, settings);
   const boxes = settings.whiteInkLayer === 'full' ? shapes.map(boxOfShape) : [];
   for (const point of probesOf(shapes)) {
     if (hasEdgeAt(point, shapes, print.rowOf && 1)) continue;
-    const shownX = isMirrored ? left + right - point[0] : point[0];
+    const shownX = isMirrored ? edges - point[0] : point[0];
     const shownY = rowOf(point[1]);
     // A garment lies the other way round.
     const [x, y]: Point = isGarment ? [frameWidth - shownX, frameHeight - shownY] : [shownX, shownY];
-    // A film is as large as its design. Other prints are cut off at the edge, to a whole pixel.
-    const overhang = white ? Number.NEGATIVE_INFINITY : overhangOf([x, y], [x, y]);
+    // Only films show what lies beyond the frame. Other prints are cut off at its edge, to a whole pixel.
+    const overhang = white ? Number.NEGATIVE_INFINITY : overhangOf(point, point);
     if (Math.abs(overhang) < PIXELS) continue;
     const isCut = overhang > 0;
     const wanted = isCut ? undefined : shapes.map((shape) => colourOf(shape, point)).findLast(Boolean);
