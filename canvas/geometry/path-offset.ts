@@ -91,7 +91,7 @@ export function* offsetSteps(
 ): Steps<BoolResult> {
   path.data = path.data.clone().closeMeetingEnds();
   if (offset === 0) return withKitPaths((keep) => toResult(keep(toKitPath({ path }))));
-  const byKit = () => generateStrokeBySkia(path, offset, strokeOpts, isTraced);
+  const byKit = () => generateStrokeBySkia(path, offset, { strokeOpts, isLastResort: isTraced });
   const byPotrace = () => getPotraceStroke(path, offset, getStrokePathByPotrace);
   // If one way of making the stroke fails, the other one is tried.
   const stroke = isTraced ? ((yield* byPotrace()) ?? byKit()) : (byKit() ?? (yield* byPotrace()));
@@ -138,8 +138,7 @@ export function withoutTightCurves(path: PathData, strokeWidth: number): PathDat
 function generateStrokeBySkia(
   path: PathObject,
   offset: number,
-  strokeOpts: KitStrokeOptions | undefined,
-  isLastResort: boolean,
+  { strokeOpts, isLastResort }: { strokeOpts?: KitStrokeOptions; isLastResort: boolean },
 ): BoolResult | undefined {
   return withKitPaths((keep) => {
     const data = offset < 0 ? path.data.clone().trimOpenedContour() : path.data;

@@ -1,6 +1,5 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
-import { isOtherMachine } from '@/common/ids';
 import { startLimit, succeeds, withTimeout } from '@/common/timing';
 import { type AuthBlockedCode, isAuthBlockedError } from '../auth/auth-state';
 import type { ProtocolConnector } from '../channel/protocol-connector';
@@ -9,6 +8,7 @@ import type { DeviceItem } from '../list/device-item';
 import { modelOf } from '../models';
 import { type CloseRecord, DisconnectReason } from '../wire/disconnect';
 import type { ChannelMessage } from '../wire/message-codec';
+import { admitMachine } from './admit-machine';
 import type { ConnectIntent, ConnectIntentEvent } from './connect-intent';
 import { ConnectStateHost } from './connect-state-host';
 import { DeviceChannels } from './device-channels';
@@ -292,9 +292,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (!this.isWanted()) return;
     try {
       const connector = await channels.getOrCreateConnection(ip, { interactiveAuth: true });
-      this.assertSameMachine(connector);
-      this.nameModel(connector);
-      this.assertKnownProtocol(connector);
+      admitMachine(connector, this.config.deviceItem);
       // The user has disconnected while the machine was still being connected.
       if (!this.isWanted()) return connector.disconnect(DisconnectReason.UserInitiated);
       if (!connector.isConnected) return;
@@ -324,29 +322,6 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private forgetRefusal(): void {
     this.isRefused = false;
     this.recoveryWatch.ensure();
-  }
-
-  /** The router may have given the address to another machine, which must not get this one's commands. */
-  private assertSameMachine(connector: ProtocolConnector): void {
-    if (!isOtherMachine(this.config.deviceItem.sn, connector.deviceInfo?.snCode)) return;
-    const isInUse = connector.messageHandler !== undefined;
-    if (!isInUse) connector.disconnect(DisconnectReason.TransportError);
-    throw new Error(`another machine answers at ${connector.ip}`);
-  }
-
-  /** The model decides how reports are read. Not every machine tells it, so the list's entry stands in. */
-  private nameModel(connector: ProtocolConnector): void {
-    const { deviceInfo } = connector;
-    if (!deviceInfo || deviceInfo.extId) return;
-    connector.deviceInfo = { ...deviceInfo, extId: this.config.deviceItem.deviceCode };
-  }
-
-  /** Refuses old firmware of models that only know the new protocol. Through the cloud every machine speaks that. */
-  private assertKnownProtocol(connector: ProtocolConnector): void {
-    const { firmware } = modelOf(connector.deviceInfo?.extId) ?? {};
-    if (connector.isNewProtocol || !firmware?.hasNewProtocolOnly) return;
-    connector.disconnect(DisconnectReason.TransportError);
-    throw new Error('its firmware is too old for the LAN');
   }
 
   private useLocalConnector(connector: ProtocolConnector): void {
