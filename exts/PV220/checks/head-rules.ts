@@ -16,7 +16,7 @@ import { currentPrintMode } from './plates';
 /** A head that has nothing to print for longer than this is put to sleep meanwhile. */
 const SLEEP_SWITCH_DEFAULT_SECONDS = 14_400;
 
-/** The user has chosen to print all the same, which counts for one start. */
+/** The user has chosen to print all the same, which counts once. */
 function takeOnce(ext: CheckedPrinter, flag: string): boolean {
   if (ext.reactiveData[flag] !== true) return false;
   ext.updateReactiveData(flag, false);

@@ -147,6 +147,7 @@ export function initSetupBlockKey(info: UvInfo): string | undefined {
 export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   Record<PrecheckRuleName, CheckRule<CheckedPrinter>> = {
   ...commonCheckRules,
+  connect: { ...commonCheckRules.connect, handler: told('device.status.please_connect_device') },
   cloudOnlyBlocked: { ...commonCheckRules.cloudOnlyBlocked, handler: told('kt190_editor_process_error_1') },
   isWorking: rule(
     // On a roll, the next print may be started: it waits for the present one.

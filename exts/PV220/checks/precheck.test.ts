@@ -95,7 +95,7 @@ afterEach(() => {
 });
 
 const refusals: [rule: string, message: string, situation: Situation & { type?: string }][] = [
-  ['connect', 'connect检测失败', { ext: { connected: false } }],
+  ['connect', 'device.status.please_connect_device', { ext: { connected: false } }],
   [
     'cloudOnlyBlocked',
     'kt190_editor_process_error_1',

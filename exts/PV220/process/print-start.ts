@@ -123,6 +123,7 @@ export class PrintStart {
     // A cancel also ends what the checks have set in motion.
     const stop = () => this.halt.begin();
     ordered.addEventListener('abort', stop);
+    let isQuestion = false;
     try {
       // An earlier cancel may have left the printer in its measuring mode, in which it takes no print.
       await ext.runs.settle();
@@ -147,10 +148,14 @@ export class PrintStart {
       }
       return { code, msg, taskId };
     } catch (error) {
-      return ordered.aborted ? undefined : this.refuse(error);
+      if (ordered.aborted) return undefined;
+      const refusal = this.refuse(error);
+      isQuestion = refusal.code !== -1;
+      return refusal;
     } finally {
       ordered.removeEventListener('abort', stop);
-      this.giveAnswers({});
+      // The user is asked one thing at a time. What no check has read yet still counts when he has answered this, too.
+      if (!isQuestion) this.giveAnswers({});
     }
   }
 
@@ -169,16 +174,18 @@ export class PrintStart {
     return result;
   }
 
-  /**
-   * Gives the user's answers to the checks of this start alone. They are reset afterwards, whether a check has read them or
-   * not.
-   */
+  /** Gives the user's answers to the checks. Without a new answer, the earlier ones no longer count. */
   private giveAnswers({ headTempAction, headProtectAction }: Partial<StartRequest>): void {
     const { ext } = this;
+    const isAnswered = Boolean(headTempAction || headProtectAction);
+    const give = (flag: string, isGiven: boolean): [string, boolean] => [
+      flag,
+      isGiven || (isAnswered && ext.reactiveData[flag] === true),
+    ];
     ext.updateReactiveData([
-      ['suppressHeadTempCheckOnce', headTempAction === 'skip'],
-      ['suppressHeadTempHighOnce', headTempAction === 'skipHigh'],
-      ['suppressHeadProtectCheckOnce', headProtectAction === 'skip'],
+      give('suppressHeadTempCheckOnce', headTempAction === 'skip'),
+      give('suppressHeadTempHighOnce', headTempAction === 'skipHigh'),
+      give('suppressHeadProtectCheckOnce', headProtectAction === 'skip'),
     ]);
     if (headProtectAction !== 'skip') return;
     if (!this.lastHeadProtectPlan) {

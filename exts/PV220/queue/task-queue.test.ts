@@ -3,6 +3,9 @@ import { sleepPhone } from '@/common/fake-sleep';
 import { askUntilTold, sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import { readTaskList, type UvReportedTask } from '../api/task-answers';
+import type { CheckedPrinter } from '../checks/checked-printer';
+import { findColdHead, needsHeadSwitch } from '../checks/head-rules';
+import { UvSku } from '../model/hardware';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { PrintingPrinter } from './printing-parts';
 
@@ -130,6 +133,27 @@ test('the user’s answer to a warning counts only for its own start, also when 
     [true, false, false],
     [false, false, false],
   ]);
+});
+
+test('who prints in spite of two warnings about the heads is not asked for ever', async () => {
+  const { ext } = createQueuePrinter();
+  const cold = { exit_state: true, work_state: 1, temp: 20 };
+  const heads = [1, 2].map((ink_road) => ({ ...cold, ink_road }));
+  Object.assign(ext.apis!, { getPrinterHeadInfo: async () => ({ printer_head_param: heads }) });
+  Object.assign(ext.deviceInfo, { sku: UvSku.DOUBLE_UV_DTG });
+  ext.startPrintingCheck = async (type) => {
+    if (await needsHeadSwitch(ext as CheckedPrinter)) throw { key: 'detectHeadProtect' };
+    if (await findColdHead(ext as CheckedPrinter)) throw { key: 'detectHeadTemp' };
+    return ext.taskQueue.createTask(type);
+  };
+  const awake = { headProtectAction: 'skip' };
+  const tooCold = { headTempAction: 'skip' };
+  const codes: number[] = [];
+  // The user gives up once, and begins anew.
+  for (const answer of [{}, awake, tooCold, {}, awake, tooCold, awake]) {
+    codes.push((await ext.processManager.startTask(answer)).code);
+  }
+  expect(codes).toEqual([-2104, -2101, -2104, -2104, -2101, -2104, 0]);
 });
 
 test('the shown state of the printer does not grow with its history', async () => {
