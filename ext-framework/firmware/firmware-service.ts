@@ -5,6 +5,7 @@ import type { DeviceInfo } from '../contract/device-info';
 import type { FirmwareFile } from '../contract/firmware';
 import { CommonError, raiseCommonError } from '../core/checks/common-error';
 import type { DownloadedFirmware } from './accessory-hooks';
+import { withSomethingChecked } from './check-result';
 import { isAccessoryFirmware } from './content-ids';
 import { type DownloadGuardOptions, downloadFirmware } from './download';
 import { FirmwareChecks } from './firmware-checks';
@@ -106,6 +107,14 @@ export class FirmwareService extends FirmwareChecks {
   private get chosenFiles(): FirmwareFile[] {
     const files = this.upgradeSource?.files;
     return Array.isArray(files) ? files.filter(({ checked }) => checked) : [];
+  }
+
+  /** Only accessories are updated, so the machine keeps its version. */
+  get isForAccessories(): boolean {
+    const { mainFirmware, upgradeSource } = this;
+    const { files = [] } = upgradeSource ? withSomethingChecked(upgradeSource, mainFirmware) : {};
+    const chosen = files.filter(({ checked }) => checked);
+    return chosen.length > 0 && chosen.every(({ id }) => id !== mainFirmware && isAccessoryFirmware(id));
   }
 
   // To the machine.
@@ -263,12 +272,8 @@ export class FirmwareService extends FirmwareChecks {
   /** Throws while the machine doesn't answer. */
   async checkFirmwareVersion(): Promise<boolean> {
     const { ext, logger, mainFirmware, upgradeSource } = this;
-    const chosen = this.chosenFiles;
-    if (chosen.length && chosen.every(({ id }) => id !== mainFirmware && isAccessoryFirmware(id))) {
-      // Only accessories were updated, so the machine keeps its version. Without the accessory service they have got
-      // nothing.
-      return Boolean(ext.accessories);
-    }
+    // Without the accessory service, accessories have got nothing.
+    if (this.isForAccessories) return Boolean(ext.accessories);
     const version = await this.getCurrentFirmwareVersion();
     if (!normalizeFirmwareVersion(version)) {
       throw new Error('firmware verify skipped: device version not ready');

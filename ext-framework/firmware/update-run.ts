@@ -39,8 +39,12 @@ export class UpdateRun {
 
   constructor(private readonly firmware: FirmwareService) {}
 
-  /** Throws at once while another update runs. The result resolves when this one is over, whether it has worked or not. */
-  start(): Promise<void> {
+  /**
+   * Throws at once while another update runs. The result resolves when this one is over, whether it has worked or not. With
+   * `isUnderWay`, the machine installs already, and nothing is sent: the phone may have ended the page that began this, or
+   * another phone has.
+   */
+  start({ isUnderWay = false } = {}): Promise<void> {
     const { firmware } = this;
     const giveBack = firmware.lock.take();
     firmware.isUpdatingFirmware = true;
@@ -48,7 +52,7 @@ export class UpdateRun {
     firmware.isBurnAckMissing = false;
     this.wasInstalling = false;
     this.show({ step: CHANGE_LOG, progress: 0, error: '' });
-    return this.install()
+    return this.install(isUnderWay)
       .catch((error) => {
         firmware.logger.error('fm:update failed', error);
         const isDownload = this.status.step === DOWNLOAD;
@@ -91,10 +95,26 @@ export class UpdateRun {
     return wasInstalling || (this.firmware.ext.connected && (await this.isInstalling()));
   }
 
-  private async install(): Promise<void> {
+  private async install(isUnderWay: boolean): Promise<void> {
+    const { firmware } = this;
+    if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
+    if (isUnderWay) this.takeUp();
+    else await this.send();
+    await this.untilInstalled();
+    this.finish();
+    await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
+  }
+
+  private takeUp(): void {
+    const { firmware } = this;
+    firmware.isBurnAckMissing = true;
+    firmware.noteListedVersion();
+    this.show({ step: UPDATING, progress: firmware.way.upload.most });
+  }
+
+  private async send(): Promise<void> {
     const { firmware } = this;
     const { way } = firmware;
-    if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
     this.show({ step: DOWNLOAD, progress: way.download.from });
     const files = await this.download();
     // A head that was moving before the update has to stop first. New moves are refused since then.
@@ -103,9 +123,6 @@ export class UpdateRun {
     this.show({ step: UPLOAD, progress: way.upload.from });
     await firmware.upload({ files, onProgress: this.follow(way.upload) });
     this.show({ step: UPDATING });
-    await this.untilInstalled();
-    this.finish();
-    await firmware.ext.initDeviceInfo().catch((error) => firmware.logger.error('fm:initDeviceInfo', error));
   }
 
   /** Throws if the machine doesn't run its new firmware in the end. */

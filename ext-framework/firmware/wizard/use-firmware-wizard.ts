@@ -40,9 +40,21 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
 
   function show() {
     firmware.isShowFirmwareUpdate = true;
+    followInstallation().catch((error) => ext.logError('fm:follow', error));
     if (firmware.isUpdatingFirmware) currentStep.value = status.step;
     else if (offer?.appVersionLow) currentStep.value = APP_VERSION_LOW;
     else currentStep.value = offer?.forceUpdate ? CHANGE_LOG_FORCE : CHANGE_LOG;
+  }
+
+  /**
+   * Offered an update that is already being installed, a user might switch the machine off. Nobody could tell afterwards
+   * whether accessories have taken theirs.
+   */
+  async function followInstallation() {
+    const { isForAccessories, lock, run } = firmware;
+    if (!offer?.shouldUpdate || isForAccessories) return;
+    const isUnderWay = run.isToldToInstall || (await run.isInstalling());
+    if (isUnderWay && !lock.isHeld && firmware.isShowFirmwareUpdate) await run.start({ isUnderWay });
   }
 
   const taps = watchLateTaps();

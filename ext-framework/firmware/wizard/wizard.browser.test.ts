@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
-import type { ChangeLogEntry, FirmwareCheckResult } from '../../contract/firmware';
+import type { ChangeLogEntry, FirmwareCheckResult, FirmwareFile } from '../../contract/firmware';
+import type { MachineState } from '../../contract/machine-state';
 import { createFakeExt } from '../../core/fake-ext';
 import { extUi } from '../../widgets/ext-ui';
 import { find, findAll, preparePage, texts } from '../../widgets/page-for-test';
+import { AccessoryFirmwareId } from '../accessory-firmware';
 import { FirmwareService } from '../firmware-service';
 import { releaseNotes } from './use-firmware-wizard';
 
@@ -26,17 +28,21 @@ function pending<T>() {
 }
 
 /** A machine whose upload ends when the test says so. */
-function openWizard(offer: Partial<FirmwareCheckResult> = {}) {
+function openWizard(
+  offer: Partial<FirmwareCheckResult> = {},
+  currentStatus?: MachineState,
+  isDeviceFirmwareUpgrading = async () => false,
+) {
   const upload = pending<true>();
   const showOvdToast = vi.fn();
   const ext = createFakeExt({
     parts: {
       firmware: (owner) => new FirmwareService(owner),
-      accessoryControl: () => ({ isDeviceFirmwareUpgrading: async () => false }) as never,
+      accessoryControl: () => ({ isDeviceFirmwareUpgrading }) as never,
     },
   });
   Object.assign(ext.ui, { showOvdToast });
-  ext.deviceInfo = { connected: true, version: '1.0.0' };
+  ext.deviceInfo = { connected: true, version: '1.0.0', currentStatus };
   const firmware = ext.firmware!;
   Object.assign(firmware, {
     clock: { now: () => 0, sleep: async () => undefined },
@@ -133,6 +139,25 @@ test.each([
   (await button('device.firmware.update_now')).click();
   await vi.waitFor(() => expect(showOvdToast.mock.lastCall).toMatchObject([{ message }]));
   expect(firmware.download).not.toHaveBeenCalled();
+  (await button('device.firmware.cancel')).click();
+});
+
+test.each([
+  ['reports', 'UPGRADE', vi.fn(async () => false)],
+  ['only tells when it is asked', 'IDLE', vi.fn(async () => false).mockResolvedValueOnce(true)],
+] as const)(
+  'an installation that the machine %s, for a page that the phone has ended, is followed to the end',
+  async (_, status, ask) => {
+    const { firmware } = openWizard({}, status, ask);
+    (await button('device.firmware.done')).click();
+    expect(firmware.download).not.toHaveBeenCalled();
+  },
+);
+
+test('an installation for accessories is not followed, as nobody could tell how it has ended', async () => {
+  const files = [{ id: AccessoryFirmwareId.BigPurifier, checked: true }] as FirmwareFile[];
+  openWizard({ files }, 'UPGRADE');
+  await vi.waitFor(() => expect(texts('.popup-footer button')).toContain('device.firmware.update_now'));
   (await button('device.firmware.cancel')).click();
 });
 
