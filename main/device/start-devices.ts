@@ -36,6 +36,7 @@ async function settleLastPage(): Promise<void> {
   QoApi.fileHelper.endLeftOrder();
   void endLeftPreparation(() => QoApi.wasmKit.killGcodeGenerate());
   QoApi.openNative.deviceWarning(false);
+  kwsConfigWifi.tellLeftRunIsOver();
   await keepNotes();
   userManager.dropLeftLogin();
 }

@@ -29,6 +29,16 @@ test('when two machines are removed at once, only the one that the cloud has rem
   expect(removed).toEqual(['A']);
 });
 
+test('after a set-up that the phone has cut off by ending the page, the native screens show no link any more', () => {
+  const pushed: unknown[] = [];
+  setNotificationRoutes({
+    client: () => ({ bridgeNotify: ({ name, payload }) => pushed.push([name, payload]) }),
+  });
+  onTestFinished(() => setNotificationRoutes({}));
+  new KwsConfigWifi({} as never).tellLeftRunIsOver();
+  expect(pushed).toContainEqual(['bleConnectStatus', 'DISCONNECTED']);
+});
+
 test('the names of the networks around reach no log', async () => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());

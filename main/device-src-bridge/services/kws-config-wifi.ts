@@ -8,7 +8,11 @@ import type { DeviceItem } from '../../device/list/device-item';
 import type { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
 import type { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-notices';
 import * as events from '../../device/provisioning/run/events';
-import type { ProvisioningEffects } from '../../device/provisioning/run/run-state';
+import {
+  initialReadiness,
+  initialRun,
+  type ProvisioningEffects,
+} from '../../device/provisioning/run/run-state';
 import { effectPushes, publishBindSuccess, publishBoundDevice, statePushes } from '../pushes/set-up-pushes';
 
 const logger = createLogger('[KwsConfigWifi]');
@@ -36,6 +40,15 @@ export class KwsConfigWifi implements ConfigWifiService {
   private readonly leaving = new Map<string, DeviceItem | undefined>();
 
   constructor(private readonly parts: ConfigWifiParts) {}
+
+  /**
+   * The phone may have ended the last page during a set-up, for example while the user looked up his Wi-Fi password elsewhere.
+   * The native screens would go on showing its link, and let him enter the password in vain.
+   */
+  tellLeftRunIsOver(): void {
+    const state = { ...initialReadiness(), ...initialRun() };
+    for (const { push } of statePushes) push(state);
+  }
 
   initBleViewModel(): void {
     if (this.viewModel) {
