@@ -162,16 +162,25 @@ test.each([
     await first.ext.moveGoToWithCheck({ x: 100, y: 100 });
     first.set({ thickness: 20 });
     await first.ext.autoFocus();
+    // The job of the project that was open until now is ready, too, but not sent.
+    await prepare(first.ext);
     if (isNewStart) first.link.close();
     const { ext } = isNewStart ? await connect(NEW, first.phone) : first;
-    Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
-    ext.dataSource!.setDeviceFormValues('focalLen', 5);
+    const openProject = (focalLen: number) => {
+      Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
+      ext.dataSource!.setDeviceFormValues('focalLen', focalLen);
+    };
+    openProject(5);
     // The page makes the job again after each change.
     await prepare(ext);
     await prepare(ext);
     expect(await send(ext)).toBe('materialHeight');
     await prepare(ext);
     expect(await send(ext)).toBe('success');
+    await ext.job.cancel();
+    // The next job may be for another piece.
+    openProject(9);
+    expect(await sendDesign(ext)).toBe('success');
   },
 );
 

@@ -332,6 +332,26 @@ test.each([
 });
 
 test.each([
+  { place: 'where its second laser has its focus', z: 15, isWrong: true },
+  { place: 'far above, where somebody has put it', z: 40, isWrong: false },
+])('a cut-off job of another phone has left the head $place', async ({ z, isWrong }) => {
+  const { ext, jobHeight, moveTo } = startApp(13);
+  ext.updateDeviceInfo({ zPositionSecondCompensate: 2 });
+  ext.emit('WORK_PREPARED', { info: 'working' });
+  await vi.waitFor(() => expect(ext.control.queryZForVerify).toHaveBeenCalled());
+  moveTo(z);
+  ext.emit('WORK_STOPED', { info: 'working' });
+  expect(await jobHeight.isWrongFor()).toBe(isWrong);
+});
+
+test('a low head is right if no other phone has had a job', async () => {
+  const { ext, jobHeight } = startApp(1.5);
+  ext.updateDeviceInfo({ zPositionSecondCompensate: 2 });
+  await jobHeight.note();
+  expect(await jobHeight.isWrongFor()).toBe(false);
+});
+
+test.each([
   ["a laser also has to be focused again if another phone's job left it at its own height", 13, 5, 11, true],
   ['it need not if that job had only lifted the head until its end', 13, 3, 11, false],
   ['it need not after a job that has gone on after a loss of power', 10, 2, 13, false],

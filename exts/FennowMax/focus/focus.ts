@@ -53,8 +53,10 @@ interface Measured {
   at: number;
   /** What the material lay on then. */
   support?: string;
-  /** No design has been read since the measurement. */
+  /** The design that was read last may still have an older height. */
   isNew: boolean;
+  /** A job was sent since the measurement, so the next design may be for another piece. */
+  isUsed?: boolean;
 }
 
 export const rounded = (value: number) => Math.round(value * 10) / 10;
@@ -269,9 +271,14 @@ export class Focus {
   noteDesign(): void {
     const { value: measured } = this.measured;
     if (!measured) return;
-    const isNew = measured.isNew && this.toldOn !== this.openCanvas;
+    const isNew = !measured.isUsed && this.toldOn !== this.openCanvas;
     // The phone's clock may have been set back.
     this.measured.amend({ at: Math.min(measured.at, Date.now()), isNew });
+  }
+
+  /** To be called when a job was sent. */
+  noteSent(): void {
+    this.measured.amend({ isUsed: true });
   }
 
   /** Whether the job was made for another height: it would burn out of focus, or the head be driven into the material. */

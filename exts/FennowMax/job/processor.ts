@@ -89,6 +89,7 @@ export class FennowMaxProcessor {
       ext.logError('=> uploadGCode error', failureText(error));
       throw error;
     }
+    ext.focus.noteSent();
     ext.logInfo('=> uploadGCode success');
     return true;
   }

@@ -30,6 +30,15 @@ test.each([
   expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: target });
 });
 
+test('heads that are heated again while their cooling is being answered are cooled when the printer is left', async () => {
+  const startHeating = vi.fn((_request: { data: object }) => ({}));
+  const { ext } = createFakeUvPrinter({ startHeating });
+  await ext.startHeating(1);
+  await Promise.all([ext.stopHeating(), ext.startHeating(1)]);
+  await ext.endFrameAndRuns();
+  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 25 });
+});
+
 test.each([
   ['gets it again', false, 25],
   ['keeps them warm when they were heated again since', true, 30],

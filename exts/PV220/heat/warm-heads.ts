@@ -68,7 +68,7 @@ export class WarmHeads {
       if (isMeant()) this.waitToCool();
       throw error;
     }
-    this.heated.remove(HEADS.id);
+    if (isMeant()) this.heated.remove(HEADS.id);
   }
 
   /** To be called when the user leaves the printer: its heads would stay warm, also after a print or a lost link. */

@@ -130,7 +130,7 @@ export class JobHeight {
     const { start } = this.last.value ?? { start: found };
     const isElsewhere = isWhole
       ? [found, others.toldStart, start].every((place) => Math.abs(z - place) > UNEVEN)
-      : z < found - TOLERANCE;
+      : this.isLeftByOthers(z, found);
     if (isElsewhere) this.last.value = { start, lowest: z, highest: z, isLevelled: true };
   }
 
@@ -228,13 +228,20 @@ export class JobHeight {
     const levels = this.levelsOf(design);
     // Beside a high place the head may go down. But a job that keeps it below the surface all the time is for another piece.
     if (levels.length > 0) return Math.max(...levels) < (this.measured.value?.thickness ?? 0);
-    const othersStart = (await this.others?.start) ?? 0;
+    const othersStart = await this.others?.start;
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
     if (descent > (z ?? this.toldHeight)) return true;
     // After a loss of power, the machine may not know where its head stands.
     if (z === undefined) return this.last.value !== undefined;
-    return this.isLeftAt(z) || z < othersStart - TOLERANCE;
+    return this.isLeftAt(z) || (othersStart !== undefined && this.isLeftByOthers(z, othersStart));
+  }
+
+  /** Whether an interrupted job of another phone has left the head too low, or raised for the second laser. */
+  private isLeftByOthers(z: number, start: number): boolean {
+    const shift = Number(this.ext.deviceInfo.zPositionSecondCompensate ?? 0);
+    const isRaised = z > start + TOLERANCE && z < start + shift + TOLERANCE;
+    return isRaised || z < start - TOLERANCE;
   }
 
   /** Whether the last job, or an interrupted focus, has left the head at this height, where it had not found it. */
