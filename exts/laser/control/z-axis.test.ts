@@ -182,6 +182,21 @@ it.each([
   expect(powers).toEqual(told);
 });
 
+it.each([
+  ['nothing else was ordered', () => undefined, 2],
+  ['no other move was ordered', (ext: Laser) => ext.turns.begin('move'), 1],
+  ['no job has begun', (ext: Laser) => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' }), 1],
+])('a head that has not heard its stop is told again only while %s', async (_, meanwhile, stops) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const focusControl = vi.fn(async () => ({})).mockReturnValueOnce(new Promise(() => undefined));
+  const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  void ext.control.stopZ();
+  meanwhile(ext);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(focusControl).toHaveBeenCalledTimes(stops);
+});
+
 it('a thickness counts also as text, and one that is missing sends the head nowhere', () => {
   const { control } = createFakeLaser();
   expect(control.targetFor('5' as never)).toBe(control.targetFor(5));

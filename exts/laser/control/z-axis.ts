@@ -8,6 +8,7 @@ import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
@@ -155,13 +156,17 @@ export class ZAxis {
 
   /** Stops the head. Whoever waits for its move is told. */
   async stopZ(): Promise<void> {
+    const { ext } = this;
     // Told first: while the stop is on its way, a running focus could send the head on.
-    if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED', { info: 'Button' });
+    if (ext.deviceInfo.autoFocusLoading) ext.emit('FOCUS_STOPED', { info: 'Button' });
     const request = { data: { action: 'stop' }, timeout: ANSWER_MS };
+    const { count } = ext.turns;
+    // A repeated stop must not end what was ordered since.
+    const isWanted = () => ext.turns.count === count && !ext.isInProcessing;
     // Settles with the answer to the stop. Old firmware answers the move only when that has ended.
     await new Promise((resolve, reject) => {
       const tell = () => {
-        const told = askByEveryRoad(this.ext, 'focusControl', request);
+        const told = tellUntilAnswered(() => askByEveryRoad(ext, 'focusControl', request), isWanted);
         told.then(resolve, reject);
         return told;
       };
