@@ -30,3 +30,12 @@ export function isSameContent(one = '', other = ''): boolean {
   if (checksum && otherChecksum) return checksum === otherChecksum;
   return !time || !otherTime || time === otherTime;
 }
+
+/**
+ * The content has changed, but not the time at which the file was written. So a phone that has lost its power has kept only a
+ * part of it.
+ */
+export function isDamaged(now = '', noted = ''): boolean {
+  const time = now.split(' ')[2];
+  return Boolean(time) && time === noted.split(' ')[2] && !isSameContent(now, noted);
+}

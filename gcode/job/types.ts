@@ -144,6 +144,7 @@ export interface AxisTransform {
   targetKey: string;
   /** Undefined if the perimeter for a rotary attachment is not known. */
   factor?: number;
+  /** The place on the drawing at which the machine's axis is at 0, in mm. */
   offset: number;
 }
 

@@ -1,9 +1,9 @@
 import { pageState } from '@/common/page-state';
 import { askAgainIfEmpty, succeeds } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
-import { contentAt, contentOf, isSameContent } from '@/gcode/job/file-content';
+import { contentAt, contentOf, isDamaged, isSameContent } from '@/gcode/job/file-content';
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
-import { isUnowned } from '@/gcode/job/unowned-program';
+import { disownProgram, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
 import { JobFile, type PreparedJob } from './prepared-job';
 
@@ -98,13 +98,16 @@ export class FixedFiles {
   /** Uses the copy in the job's folder, as the native side may have written another file since. */
   private async leftBy(job: string | undefined, name: string): Promise<string | undefined> {
     const copied = job && (await this.contentOf(name, job));
-    return copied ? contentAt(await this.timeOf(name), copied) : this.contentOf(name);
+    if (!copied) return this.contentOf(name);
+    const file = await this.ext.fileHelper.statFile(`task/${name}`);
+    // With the time of another file, that one would count as damaged.
+    return contentAt(file?.size === Number.parseInt(copied, 10) ? file.mtimeMs : undefined, copied);
   }
 
-  /** The folder of the job that was made last, and the length of its program. */
-  async lastJob(): Promise<{ folder?: string; size: number }> {
+  /** The folder of the job that was made last, and the content of its program. */
+  async lastJob(): Promise<{ folder?: string; content?: string }> {
     const { job, left } = await this.known();
-    return { folder: job, size: Number.parseInt(left[JobFile.program] ?? '', 10) };
+    return { folder: job, content: left[JobFile.program] };
   }
 
   /**
@@ -206,10 +209,17 @@ export class FixedFiles {
   }
 
   /**
-   * Files that an earlier page was writing when it ended are not sent to any machine. The native side may have written
-   * others since.
+   * Files that an earlier page was writing when it ended are not sent to any machine, nor a program that was damaged since.
+   * The native side may have written others since.
    */
   private async disownHalves({ making = [], ...known }: Known): Promise<Known> {
+    const found = await this.contentOf(JobFile.program);
+    const noted = [known.left[JobFile.program], known.native?.content];
+    if (noted.some((content) => isDamaged(found, content))) {
+      // It would pass for a new program of the native side. And if it is one, the job before must not be sent instead.
+      await disownProgram(this.ext.fileHelper, this.ext.appDataPath);
+      known.job = undefined;
+    }
     for (const name of making) {
       const time = (await this.timeOf(name)) ?? 0;
       const isEarlier = isOfEarlierPage(time) || isAheadOfClock(time);

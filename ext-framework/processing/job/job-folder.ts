@@ -1,9 +1,10 @@
+import { contentAt, contentOf, isSameContent } from '@/gcode/job/file-content';
 import type { FileHelper } from '../../contract/file-service';
 import { DESIGN, type JobDesign, JobFile, type PreparedJob } from './prepared-job';
 
 interface Phone {
   readonly appDataPath: string;
-  readonly fileHelper: Pick<FileHelper, 'exists' | 'read2Str' | 'statFile'>;
+  readonly fileHelper: Pick<FileHelper, 'calculateMd5' | 'exists' | 'read2Str' | 'statFile'>;
 }
 
 /**
@@ -24,10 +25,22 @@ export async function openJob(phone: Phone, folder: string): Promise<PreparedJob
   return { folder, design: design ?? undefined };
 }
 
-/** The same for a job from before a restart of the app. `size` is the length that its program had. */
-export async function reopenJob(phone: Phone, folder: string, size: number): Promise<PreparedJob> {
-  const program = await phone.fileHelper.statFile(folder + JobFile.program);
-  if (program && program.size < size) return LOST;
+/**
+ * Whether the program still has the content that was noted. A phone that loses its power right after it was written may keep
+ * half of it, or only zeros.
+ */
+export async function isProgramKept(
+  { appDataPath, fileHelper }: Phone,
+  path: string,
+  noted: string,
+): Promise<boolean> {
+  const found = await contentOf(fileHelper, appDataPath, path);
+  return found === undefined || isSameContent(contentAt(undefined, found), noted);
+}
+
+/** The same for a job from before a restart of the app. `noted` is the content that its program had. */
+export async function reopenJob(phone: Phone, folder: string, noted = ''): Promise<PreparedJob> {
+  if (noted && !(await isProgramKept(phone, folder + JobFile.program, noted))) return LOST;
   return openJob(phone, folder).catch((error) => {
     if (error instanceof SyntaxError) return LOST;
     throw error;

@@ -37,7 +37,7 @@ test.each<[string, { isLayered?: boolean; repeated?: string }, object]>([
     {},
     {
       ...{ 'gcode.txt': 'prepared', 'currentTaskPreview.png': 'prepared', 'design.json': 'null' },
-      ...common,
+      ...{ 'program.txt': '8 prepared ', ...common },
     },
   ],
   [
@@ -68,6 +68,18 @@ test.each([false, true])('half a copy, which a full phone answers with %s, is no
   await expect(tasks.begin({})).rejects.toThrow('not written');
   expect([...phone.files.values()]).not.toContain('prep');
 });
+
+test.each(['la', '\0\0\0\0'])(
+  'a job of which a phone without power has kept only %j is not run again',
+  async (kept) => {
+    const { phone, tasks } = createTasks();
+    phone.files.set('task/T1/program.txt', '4 last ').set('task/T1/gcode.txt', kept);
+    phone.files.set('task/T1/design.json', '{}');
+    // The checks of some machines look for its design first.
+    await tasks.recall('T1');
+    await expect(tasks.begin({ repeated: 'T1' })).rejects.toThrow('no program');
+  },
+);
 
 test('a job is sent although the phone does not tell the size of its copy', async () => {
   const { phone, tasks } = createTasks();

@@ -1,6 +1,9 @@
 import { isSafePathPart } from '@/common/ids';
+import { succeeds } from '@/common/timing';
+import { contentOf } from '@/gcode/job/file-content';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isProgramKept } from './job-folder';
 import { DESIGN, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
 import { JOB_FILES } from './prepared-jobs';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
@@ -33,6 +36,8 @@ export const TaskNote = {
   parts: 'mountedHead.txt',
   thickness: 'thickness.txt',
   processingTypes: 'processingTypes.txt',
+  /** The content of the program, as `contentOf` tells it. */
+  program: 'program.txt',
 } as const;
 type TaskNote = (typeof TaskNote)[keyof typeof TaskNote];
 
@@ -64,6 +69,8 @@ export class JobTasks {
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
       await this.copy(['head.txt', 'tail.txt'], folderOf(current.id), folder);
       programs.sent = { folder, design: source.design };
+      // Not waited for, as the checksum of a large program takes long.
+      if (!isLayered && !repeated) void succeeds(this.noteProgram(folder, names[0]!));
       await this.removeEnded(next.id, [current.id, repeated]);
       return next.id;
     });
@@ -75,6 +82,12 @@ export class JobTasks {
     await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${name}`, String(value));
   }
 
+  private async noteProgram(folder: string, program: string): Promise<void> {
+    const { appDataPath, fileHelper } = this.ext;
+    const content = await contentOf(fileHelper, appDataPath, folder + program);
+    if (content) await fileHelper.writeData(`${appDataPath}/${folder}${TaskNote.program}`, content);
+  }
+
   /** Empty for a task of another phone. */
   async readNote(name: TaskNote, taskId: string): Promise<string> {
     return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + name) : '';
@@ -83,6 +96,9 @@ export class JobTasks {
   private async findTask(taskId: string, program: string): Promise<PreparedJob> {
     const folder = folderOf(taskId);
     await this.requireFile(folder + program);
+    // Half a program would be burnt like a whole one.
+    const noted = await this.readNote(TaskNote.program, taskId);
+    if (noted && !(await isProgramKept(this.ext, folder + program, noted))) throw new Error(NO_PROGRAM);
     const { programs } = this.ext;
     return programs.sent?.folder === folder ? programs.sent : programs.open(folder);
   }

@@ -551,6 +551,7 @@ test.each(['null', '{"lef'])(
 test.each([
   [DESIGN, '{"proc'],
   [program, 'ha'],
+  [program, '\0\0\0\0'],
 ])(
   'a job whose %s was cut off when the phone died is not sent, nor another machine’s job in its place',
   async (name, half) => {
@@ -565,6 +566,20 @@ test.each([
     const { a, write } = restart(machines);
     write('native');
     expect((await a.send())[0]).toBe('native');
+  },
+);
+
+test.each(['made', 'native'])(
+  'what the phone has kept of a %s program when it died is not sent, nor the job before it',
+  async (kind) => {
+    const machines = createMachines();
+    const { phone, a, write } = machines;
+    phone.times.set(`task/${program}`, Date.now());
+    await a.prepare('made');
+    if (kind === 'native') write(kind);
+    await a.programs.find();
+    phone.files.set(`task/${program}`, 'half');
+    await expect(restart(machines).a.send()).rejects.toThrow(NOTHING);
   },
 );
 
@@ -635,7 +650,8 @@ test.each<[string, string[] | string]>([
 ])(
   'a program for a Gavro that is written right %s the copy of a laser’s new one goes to the Gavro alone',
   async (time, sent) => {
-    const { phone, a, other, write } = createMachines();
+    const machines = createMachines();
+    const { phone, a, other, write } = machines;
     const { copy } = phone.fs;
     vi.spyOn(phone.fs, 'copy').mockImplementationOnce(async (...paths) => {
       other.programs.noteTurn();
@@ -644,7 +660,7 @@ test.each<[string, string[] | string]>([
       write('native');
     });
     await a.prepare('laser job').catch(() => undefined);
-    expect((await other.send())[0]).toBe('native');
+    for (const gavro of [restart(machines).other, other]) expect((await gavro.send())[0]).toBe('native');
     expect(await a.send().catch((error) => error.message)).toEqual(
       Array.isArray(sent) ? sent : expect.stringContaining(sent),
     );

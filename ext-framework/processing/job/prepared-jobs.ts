@@ -322,8 +322,8 @@ export class PreparedJobs {
   /** The next job. After a reload of the page it is the one that was prepared last before that. */
   private async own(): Promise<PreparedJob | undefined> {
     if (this.prepared || this.hasBegunNew) return this.prepared;
-    const { folder, size } = await this.fixed.lastJob();
-    if (folder?.startsWith(`${this.root}/`)) this.prepared = await reopenJob(this.ext, folder, size);
+    const { folder, content } = await this.fixed.lastJob();
+    if (folder?.startsWith(`${this.root}/`)) this.prepared = await reopenJob(this.ext, folder, content);
     return this.prepared;
   }
 

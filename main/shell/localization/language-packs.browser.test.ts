@@ -86,6 +86,17 @@ test('a newer language pack is offered, also if its version begins with a "v"', 
   expect(localization.latestVersionInfo).toEqual(latest);
 });
 
+test.each(['manifest.json', 'en/language.json'])(
+  'the same packs are offered once more when the phone has kept half of %s',
+  async (file) => {
+    files[`${PACKS}/${file}`] = files[`${PACKS}/${file}`]!.slice(0, 20);
+    vi.spyOn(QoApi.app, 'getAppVersion').mockResolvedValue('3.1');
+    const latest = { version: '1.0.0', fileUrl: 'packs.zip' };
+    vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({ '3.1': latest }));
+    expect(await localization.checkShouldUpdate()).toEqual(latest);
+  },
+);
+
 test.each([
   ['1.2.9', '1.2.10', true],
   ['1.2.10', '1.3.0', false],

@@ -53,6 +53,20 @@ export function readLocalManifest(): Promise<LocalManifest> {
   return readJson(`${LANGUAGE_FOLDER}/manifest.json`);
 }
 
+/** A phone that loses its power right after an update may keep only half of a file. */
+export async function arePacksDamaged(): Promise<boolean> {
+  const isHalf = (reading: Promise<unknown>) =>
+    reading.then(
+      () => false,
+      (error) => error instanceof SyntaxError,
+    );
+  const manifest = readLocalManifest();
+  if (await isHalf(manifest)) return true;
+  const languages = Object.keys((await manifest.catch(() => undefined))?.supportLangs ?? {});
+  const packs = languages.map((lang) => isHalf(readJson(`${LANGUAGE_FOLDER}/${lang}/language.json`)));
+  return (await Promise.all(packs)).includes(true);
+}
+
 export async function loadSupportedLanguages(): Promise<SupportedLanguage[]> {
   try {
     const { supportLangs } = await readLocalManifest();

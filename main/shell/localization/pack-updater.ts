@@ -6,7 +6,7 @@ import { toAppPath } from '@/main/bridge/app-home';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { languageManifests } from '@/main/settings';
-import { LANGUAGE_FOLDER, readLocalManifest } from './language-packs';
+import { arePacksDamaged, LANGUAGE_FOLDER, readLocalManifest } from './language-packs';
 
 const logger = createLogger('[i18n]');
 
@@ -84,8 +84,10 @@ export class PackUpdater {
 
   async getCurrentLangVersion(): Promise<{ version: string; appVersion: string }> {
     try {
-      const [manifest, appVersion] = await Promise.all([readLocalManifest(), QoApi.app.getAppVersion()]);
-      return { version: manifest.version, appVersion: String(appVersion ?? '') };
+      // Damaged packs count as the oldest ones, so that they are installed anew.
+      const readVersion = async () => ((await arePacksDamaged()) ? '0' : (await readLocalManifest()).version);
+      const [version, appVersion] = await Promise.all([readVersion(), QoApi.app.getAppVersion()]);
+      return { version, appVersion: String(appVersion ?? '') };
     } catch (error) {
       logger.error('[i18n] 获取当前语言版本失败:', error);
       return { version: '', appVersion: '' };
