@@ -86,8 +86,8 @@ test('a drawn design is framed and burnt where it was drawn', async () => {
   await expect.poll(() => current.job.phase).toBe('ready');
   const { burns } = workpieceOf(current.program!.motion);
   const ends = (values: number[]) => [Math.min(...values), Math.max(...values)].map(Math.round);
-  // The machine places its red cross, and the laser burns 29 mm beside it.
-  expect(ends(burns.flatMap(([x1, , x2]) => [x1, x2]))).toEqual([49, 99]);
+  // The machine places its red cross, and the laser burns 29 mm to the right of it.
+  expect(ends(burns.flatMap(([x1, , x2]) => [x1, x2]))).toEqual([-9, 41]);
   expect(ends(burns.flatMap(([, y1, , y2]) => [y1, y2]))).toEqual([15, 45]);
   const cancel = page.getByRole('button', { name: '取消', exact: true });
   current.setSwitches({ silent: true });

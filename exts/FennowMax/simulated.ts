@@ -143,6 +143,9 @@ function takeProgram(
   });
 }
 
+/** Moves are counted by the place of the red cross. The laser sits to its right, in mm. */
+const BESIDE_CROSS = { x: 29, y: 0 };
+
 function fennowWays(machine: Machine): MachineWays {
   const switches = {
     head: 2,
@@ -218,6 +221,7 @@ function fennowWays(machine: Machine): MachineWays {
     },
     configs,
     switches,
+    beamShift: () => ({ blue: BESIDE_CROSS, second: BESIDE_CROSS }),
     onSwitch(name) {
       if (name === 'head') machine.notice('LASER_HEAD', 'VALUE_CHANGE', 'driving');
       if (name === 'headLocked') {

@@ -19,12 +19,13 @@ async function move(ext: Owner, source: string, target: string): Promise<void> {
 /**
  * Has the phone's kit draw into a folder of its own, and moves the result to the target unless the kit has failed. A kit
  * that takes too long, or whose page has ended, is given up but draws on: in the target it would replace the pictures of the
- * next design.
+ * next design. Files of the target that are named in `kept` aren't replaced.
  */
 export async function drawApart<T>(
   ext: Owner,
   target: string,
   draw: (folder: string) => Promise<T>,
+  kept: readonly string[] = [],
 ): Promise<T> {
   const all = `${ext.basePath}/${filmPrintsOf(ext.id)}/drawn`;
   const folder = `${all}/${Date.now()}_${++drawings}`;
@@ -37,7 +38,10 @@ export async function drawApart<T>(
   try {
     const answer = await draw(folder);
     const paths = answer === undefined ? [] : await listFolder(ext, folder);
-    for (const path of paths) await move(ext, path, `${target}/${lastPart(path)}`);
+    for (const path of paths) {
+      const name = lastPart(path);
+      if (!kept.includes(name)) await move(ext, path, `${target}/${name}`);
+    }
     return answer;
   } finally {
     await clear();

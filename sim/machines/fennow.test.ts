@@ -6,15 +6,39 @@ import { LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { calibCrossProgram } from '@/exts/FennowMax/calibration/calib-cross';
 import { calibLaserFlow, openLaserCalibration } from '@/exts/FennowMax/calibration/flow';
+import { laserOffset } from '@/exts/FennowMax/calibration/offsets';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import type { CanvasDeviceData } from '@/gcode/job/types';
+import { axes } from '@/gcode/strategies/process-params';
+import { MoveWriter, machineAxes } from '../phone/kit/axes';
 import { startFastClock } from './fast-clock';
 import { connect, FIRST, FRAME, machineOf, NEW, OLD, sendDesign } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
 import { leaveLan, restBetweenSteps } from './join-extension';
 import { MachineRefusal } from './request';
+import { workpieceOf } from './workpiece';
+
+test('the laser burns where the red cross has pointed', async () => {
+  const { machine } = await connect();
+  async function burn(motion: string) {
+    machine.program = { motion };
+    machine.job.prepare({ kind: 'processing', taskId: 'T0' });
+    machine.pressButton();
+    await vi.waitFor(() => expect(machine.burnt?.motion).toBe(motion));
+    machine.job.stop();
+    return workpieceOf(motion, machine.burnt!.shift).burns.map(([x1, y1, x2, y2]) => [x1, y1, x2, y2]);
+  }
+  // The user looks for the middle of the calibration's mark at 40, 40.
+  expect(await burn(calibCrossProgram(2, 3))).toEqual([
+    [40, 20, 40, 60],
+    [60, 40, 20, 40],
+  ]);
+  const writer = new MoveWriter(machineAxes(axes(['X', 1, laserOffset([], 3).x], ['Y', 1])), 600);
+  expect(await burn(writer.jump([10, 20]) + writer.burn([30, 20], 500))).toEqual([[10, 20, 30, 20]]);
+});
 
 test.each([NEW, FIRST])('%s works without parts and counters that its firmware does not know', async (sn) => {
   const machine = machineOf(sn);

@@ -22,7 +22,7 @@ interface Programs {
 
 /** The lowest height at which a head burns the bare bed, in mm from its zero. */
 const BED_LEVEL = 6;
-/** How far this laser burns beside its red cross, with which the user places the material. In mm. */
+/** How far this laser burns to the right of its red cross, with which the user places the material. In mm. */
 const FENNOW_OFFSET = 29;
 
 /** Takes designs all the way from the canvas to what a laser leaves on its material. */
@@ -123,11 +123,11 @@ export class LaserBench {
     await parseOpenProject(laser, true);
     await laser.gcodeBuilder.walkBorderGcode();
     const [x, y] = shiftAt(height);
-    const back = shift(-FENNOW_OFFSET - x, -y);
+    const toLaser = shift(FENNOW_OFFSET + x, y);
     const burnt = [...placedMoves(program)].map(({ start, end, ...move }) => ({
       ...move,
-      start: place(back, start),
-      end: place(back, end),
+      start: place(toLaser, start),
+      end: place(toLaser, end),
     }));
     // It frames without light, from where the head stands and back.
     const isOnTheWay = ({ start, end }: PlacedMove) => [start, end].some(([x, y]) => !x && !y);

@@ -105,8 +105,10 @@ export class PrinterInput {
       logger.error('中止：vyxFilePath 为空');
       return undefined;
     }
-    const draw = (optionsFile: string, options: object) =>
-      drawApart(ext, ext.ripPreviewPath, (folder) => this.exportImages(folder, optionsFile, options, logger));
+    const draw = (optionsFile: string, options: object, kept?: string[]) => {
+      const drawIn = (folder: string) => this.exportImages(folder, optionsFile, options, logger);
+      return drawApart(ext, ext.ripPreviewPath, drawIn, kept);
+    };
     const answer = await draw(PrintFile.OPTIONS, print);
     if (!answer) return undefined;
     // Each step may take the phone minutes, and the next design waits for this one. So a cancel takes effect between the
@@ -120,7 +122,10 @@ export class PrinterInput {
       logger.error('meta 解析/designImageData 设置失败', error);
       return undefined;
     }
-    if (!(await draw(PrintFile.PREVIEW_OPTIONS, preview).catch(() => undefined))) {
+    // The preview is coarser and has the colour strips, but the phone may give its pictures the same names.
+    const { imgName, whiteLayerImgName, retainedWhiteImgName = '' } = this.designImageData;
+    const printed = [imgName, whiteLayerImgName, retainedWhiteImgName];
+    if (!(await draw(PrintFile.PREVIEW_OPTIONS, preview, printed).catch(() => undefined))) {
       logger.error('预览图(第二次)出图失败');
     }
     logger.log('outputDir 产出文件=', await this.listStaged());

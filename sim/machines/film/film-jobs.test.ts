@@ -227,6 +227,15 @@ test('a picture that the phone finishes after its time limit is not printed; onl
   expect(strFromU8(unzipSync(archive)['preLook.png']!)).not.toBe('late');
 });
 
+test('the preview of a print, which the phone draws under the same names, does not replace its picture', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const archive = await readFile(phone.files.onDisk((await ext.processUtils.packageRipInput())!));
+  const picture = Buffer.from(unzipSync(archive)['preLook.png']!);
+  // 100 mm with 300 dots an inch. The preview has 10 dots a millimetre.
+  expect(picture.readUInt32BE(16)).toBe(1181);
+});
+
 test('a print whose printer has to wake up first has its own design, though the next one is prepared meanwhile', async () => {
   const ext = await startApp('PV210');
   await prepare(ext, { whiteInkLayer: 'spot-W1' });

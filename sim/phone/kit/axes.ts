@@ -8,25 +8,16 @@ export interface MachineAxis {
   toDesign(value: number): number;
 }
 
-/**
- * The machine axes that move along the design's two. X and Y are shifted by the offset; U turns or feeds the
- * material and counts from the place that lies under the head at its start.
- */
+/** The machine axes that move along the design's two. Each counts from the place of the design that its offset names. */
 export function machineAxes(transform: readonly AxisTransform[]): [MachineAxis, MachineAxis] {
   const axes = transform.map(({ targetKey, factor, offset }): MachineAxis => {
     const key = targetKey as keyof Position;
     if (!factor) throw new Error(`The job does not say how far the axis ${key} goes.`);
-    return key === 'U'
-      ? {
-          key,
-          toMachine: (value) => factor * (value - offset),
-          toDesign: (value) => value / factor + offset,
-        }
-      : {
-          key,
-          toMachine: (value) => factor * value + offset,
-          toDesign: (value) => (value - offset) / factor,
-        };
+    return {
+      key,
+      toMachine: (value) => factor * (value - offset),
+      toDesign: (value) => value / factor + offset,
+    };
   });
   if (axes.length !== 2) throw new Error('The job has no axis transform.');
   return axes as [MachineAxis, MachineAxis];

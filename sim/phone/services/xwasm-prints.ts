@@ -101,7 +101,7 @@ export function printKit({ files }: PhoneContext): NativeService {
   }
 
   return {
-    /** The second export of a job draws its preview alone. */
+    /** Uses the same names for the pictures of a print and of its preview. */
     exportPrintImg: async ([project, folder, optionsPath]: [string, string, string]) => {
       const options: PrintOptions = JSON.parse(await readFile(files.onDisk(optionsPath), 'utf8'));
       const displays = await displaysOf(project, options);
@@ -115,7 +115,7 @@ export function printKit({ files }: PhoneContext): NativeService {
       };
       const hasWhite = options.binaryImg?.enabled;
       const names = {
-        rawColor: hasWhite ? await write('preLook.png', printed) : '',
+        rawColor: await write('preLook.png', printed),
         thumb: await write('preLook.thumb.png', picture),
         whiteLayer: hasWhite ? await write('whiteLayer.png', whiteLayerOf(printed)) : '',
         retainedWhite: options.nonReductionImg?.enabled
