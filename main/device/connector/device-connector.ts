@@ -13,8 +13,8 @@ import type { ConnectIntent, ConnectIntentEvent } from './connect-intent';
 import { ConnectStateHost } from './connect-state-host';
 import { DeviceChannels } from './device-channels';
 import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-watch';
+import { MachineAddress } from './machine-address';
 import { MissedReports } from './missed-reports';
-import { reportedAddresses } from './reported-address';
 
 /** When the LAN has not answered for this long, a tap goes on with the cloud alone. */
 const LAN_SILENCE_MS = 5000;
@@ -84,10 +84,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   isRefused = false;
   /** Stops the timer that forgets a passing refusal, so that it doesn't remove a later one that lasts. */
   private keepRefusal = () => {};
-  /** The machine was asked for its address and has not answered. */
-  private owesAddress = false;
-  /** The machine has told a new address, but the LAN channel still leads to the old one. */
-  private staleLocalWsAfterIpChange = false;
+  private readonly address: MachineAddress;
 
   constructor(
     config: { deviceItem: DeviceItem },
@@ -95,6 +92,11 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   ) {
     super(config);
     this.stateHost = new ConnectStateHost(options.intent);
+    this.address = new MachineAddress(this, {
+      isMissed: () => this.shouldProbeLocalRecovery(),
+      isReachable: (address) => this.isReachable(address),
+      moveTo: (ip) => options.channels.moveDevice(config.deviceItem, ip),
+    });
     markRaw(this);
   }
 
@@ -184,7 +186,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     this.notifyStatus();
     this.recoveryWatch.ensure();
     // With an old address the user would get the machine through the cloud alone, which carries no jobs.
-    if (userInitiated) void this.askAddress();
+    if (userInitiated) void this.address.ask();
   }
 
   /**
@@ -245,7 +247,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   async recoverLocalChannel(): Promise<void> {
     // The machine has not answered the question for its new address, so it is asked again. It may also still be at its old
     // one.
-    if (this.owesAddress) void this.askAddress();
+    if (this.address.isOwed) void this.address.ask();
     const { deviceItem } = this.config;
     if (!deviceItem.ip) return;
     deviceItem.isLocalOnline = !this.options.isMqttOnlyDebug() && (await this.isReachable(deviceItem.ip));
@@ -297,7 +299,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       if (!this.isWanted()) return connector.disconnect(DisconnectReason.UserInitiated);
       if (!connector.isConnected) return;
       this.useLocalConnector(connector);
-      if (connector.ip === this.config.deviceItem.ip) this.staleLocalWsAfterIpChange = false;
+      if (connector.ip === this.config.deviceItem.ip) this.address.isChannelOutdated = false;
       this.hasClosed = false;
       this.isRefused = false;
       this.dispatch({ type: 'LOCAL_UP' });
@@ -370,34 +372,14 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.setupCloudChannel();
       this.recoveryWatch.ensure();
     }
-    if (wasAway) void this.askAddress();
+    if (wasAway) void this.address.ask();
   };
 
-  /** Asks the machine through the cloud for its address, as the router may have given it a new one. */
-  private async askAddress(): Promise<void> {
-    if (!this.shouldProbeLocalRecovery()) return;
-    this.owesAddress = false;
-    const data = await this.mqttConnector!.getInfo();
-    this.owesAddress = !data;
-    const told = reportedAddresses({ data });
-    const hasEthernet = told[1] !== undefined;
-    const ip = hasEthernet && (await this.findReachable(told));
-    if (!this.isLocalConnected) this.followAddress({ data: ip ? { ip } : data });
-  }
-
-  /** A machine may be in one network by Wi-Fi and in another by Ethernet, and the phone in only one of them. */
-  private async findReachable(told: readonly (string | undefined)[]): Promise<string | undefined> {
-    const last = told.filter((address) => address === this.config.deviceItem.ip);
-    for (const address of new Set([...last, ...told]))
-      if (address && (await this.isReachable(address))) return address;
-    return undefined;
-  }
-
   private handleCloudMessage(message: ChannelMessage): void {
-    this.followAddress(message);
+    this.address.follow(message);
     const isRecord =
       message.method === 'NOTIFY-RECORD' && modelOf(this.deviceInfo?.extId)?.link?.sendsRecords;
-    if (!this.isLocalConnected || this.staleLocalWsAfterIpChange) {
+    if (!this.isLocalConnected || this.address.isChannelOutdated) {
       this.mqttMessageHandler?.(message);
     } else if (!isRecord) {
       this.missedReports.noteCloud(message, this.lastSignOfLan);
@@ -425,28 +407,9 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     }
   }
 
-  private followAddress(message: ChannelMessage): void {
-    const { deviceItem } = this.config;
-    const { ip: oldIp, usbIp } = deviceItem;
-    const told = reportedAddresses(message, this.isLocalConnected ? this.ip : undefined);
-    const newIp = told.includes(oldIp) ? oldIp : told[0];
-    const isOnCable = this.isLocalConnected && this.ip === usbIp;
-    if (!newIp || isOnCable) return;
-    if (newIp !== oldIp) {
-      this.options.channels.moveDevice(deviceItem, newIp);
-      // A late device list may have put an old address in place of the one that the channel leads to.
-      this.staleLocalWsAfterIpChange = this.ip !== newIp;
-    }
-    // The device list may have told the address before.
-    if (!this.isLocalConnected || this.ip === newIp) return;
-    const addresses = { wsIp: this.ip, previousIp: oldIp, newIp };
-    this.logger.log('[本地通道] 设备已换址，断开连在旧 IP 的本地 WS', addresses);
-    this.wsConnector!.disconnect(DisconnectReason.TransportError);
-  }
-
   private readonly handleLocalDisconnect = (close: CloseRecord): void => {
     this.dispatch({ type: 'LOCAL_DOWN' });
-    void this.askAddress();
+    void this.address.ask();
     // Passed on first, as they are older than the state that is read from now on.
     this.handOverMissedReports();
     this.notifyStatus();
