@@ -39,10 +39,10 @@ export class PrintStroke extends PaintedMesh {
   }
 }
 
-/** The matrix without its translation and its rotation. */
+/** The matrix without its translation, its rotation and its flip, so that a stroke's gradient is mirrored with the shape. */
 export function scaleAndSkew({ a, b, c, d }: Matrix): Matrix {
   const scale = Math.hypot(a, b);
-  return { a: scale, b: 0, c: (a * c + b * d) / scale, d: (a * d - b * c) / scale, tx: 0, ty: 0 };
+  return { a: scale, b: 0, c: (a * c + b * d) / scale, d: Math.abs(a * d - b * c) / scale, tx: 0, ty: 0 };
 }
 
 function isSameFrame(one: Matrix, other: Matrix): boolean {

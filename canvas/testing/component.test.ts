@@ -253,9 +253,12 @@ test.each([
   expect(await driver.canvas.getCanvasData({ imageData: false })).toHaveLength(1);
 });
 
-test('a saved text in capitals shows where its font is missing', () => {
+test.each([
+  ['in capitals', 'hello'],
+  ['with a sign that the font lacks', 'HELLO\u200b'],
+])('a saved text %s shows where its font is missing', (_name, text) => {
   const style = { fontFamily: 'Noto', isUppercase: true, isWeld: false };
-  load({ template: [{ ...TAG.template[0]!, style, text: 'hello' }] });
+  load({ template: [{ ...TAG.template[0]!, style, text }] });
   const saved = JSON.stringify(driver.canvas.exportCanvasProjectJSON()).replaceAll('Noto', 'Gone');
   driver = new CanvasDriver();
   driver.canvas.importCanvasProjectJSON(JSON.parse(saved));

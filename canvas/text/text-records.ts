@@ -8,7 +8,7 @@ import type { FontData } from './font-data';
 import { converStyleToSubFamily, splitFontFamily } from './font-names';
 import { splitTextToLines } from './graphemes';
 import type { TextStyle } from './text-style';
-import { mmToPT } from './units';
+import { mmToPT, REFERENCE_FONT_SIZE } from './units';
 
 const log = createTaggedLogger('[text]');
 
@@ -51,15 +51,18 @@ export function adaptMText(record: OldTextRecord): TextPatch {
   const { height: blockHeight, angle = 0, x = 0, y = 0, text, scale } = record;
   const height = SIGNS_OF_LINE * blockHeight;
   const shift = blockHeight - height;
+  const fontSize = mmToPT(height / splitTextToLines(text).length);
+  // Today a text's size follows from its scale. Only how far it is stretched and mirrored is taken from the old one.
+  const factor = scale && fontSize / REFERENCE_FONT_SIZE / Math.abs(scale.y);
   return {
     ...record,
     height,
     x: x - shift * Math.sin(degToRad(angle)),
     y: y + shift * Math.cos(degToRad(angle)),
-    scale: scale && { ...scale },
+    scale: scale && { x: factor! * scale.x, y: factor! * scale.y },
     style: {
       ...style,
-      fontSize: mmToPT(height / splitTextToLines(text).length),
+      fontSize,
       fontFamily,
       fontSubfamily: fontSubfamily || converStyleToSubFamily(fontWeight, fontStyle),
       letterSpacing: 0,

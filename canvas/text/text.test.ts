@@ -27,11 +27,14 @@ describe('the name of a font', () => {
 });
 
 it('takes over a text of an older design where it stood', () => {
-  const old = { type: 'TEXT', text: 'A\nB', x: 5, y: 7, height: 10, angle: 0 };
+  const old = { type: 'TEXT', text: 'A\nB', x: 5, y: 7, height: 10, angle: 0, scale: { x: 2, y: 1 } };
   const adapted = adaptMText({ ...old, style: { lineSize: 3, fontFamily: 'Lato Bold' } });
   expect(adapted).toMatchObject({ x: 5, y: 9, height: 8 });
   expect(adapted.style).toMatchObject({ fontFamily: 'Lato', fontSubfamily: 'Bold', letterSpacing: 0 });
   expect(adapted.style!.fontSize).toBeCloseTo(11.34, 2);
+  // The size at which it is shown: signs of 4 mm, stretched to twice their width.
+  expect(adapted.scale!.y * 25.4).toBeCloseTo(4);
+  expect(adapted.scale!.x * 25.4).toBeCloseTo(8);
   expect(adapted.style).not.toHaveProperty('lineSize');
 });
 

@@ -33,6 +33,8 @@ export class ComponentBuilder {
   /** Loaded pictures by their address. Components inside of this one share them, as they are rebuilt in every run. */
   sources = new Map<string, LoadedPicture>();
   hasSteps = false;
+  /** Whether the records are the saved result of an earlier run, not the template. */
+  private isSaved = false;
   /** The pictures that the present run uses. */
   private readonly used = new Set<Display>();
   /** Displays that lack a font or a picture, each with a message about it. */
@@ -140,8 +142,8 @@ export class ComponentBuilder {
     const { text, fontData, style } = record as Partial<TextDisplay>;
     const own = { ...record };
     const signs = signsOf((style?.isUppercase ? text?.toUpperCase() : text) ?? '', fontData);
-    // The font data of the record belongs to another text.
-    if (fontData && ![...signs].every((sign) => fontData.glyphData?.[sign])) {
+    // The font data of the template belongs to another text. In a saved result, the font itself lacks these signs.
+    if (fontData && !this.isSaved && ![...signs].every((sign) => fontData.glyphData?.[sign])) {
       delete own.fontData;
     }
     const display = createDisplayFn(DisplayType.TEXT, own) as TextDisplay | undefined;
@@ -184,8 +186,9 @@ export class ComponentBuilder {
   }
 
   /** Called before the next run. Displays that still wait may lie in no container, so nobody else would destroy them. */
-  startRun(hasSteps = false): void {
+  startRun({ hasSteps = false, isSaved = false } = {}): void {
     this.hasSteps = hasSteps;
+    this.isSaved = isSaved;
     this.used.clear();
     const kept = new Set<Display>(this.pictures);
     for (const display of this.waiting.keys()) {

@@ -219,7 +219,7 @@ export class KComponent extends ComposedDisplay {
   parseChildren({ forceUpdateChildren = true, updateChildrenID = false } = {}): void {
     const { childrenJSON } = this.originData;
     const hasSteps = forceUpdateChildren && this.operations.length > 0;
-    this.builder.startRun(hasSteps);
+    this.builder.startRun({ hasSteps, isSaved: !forceUpdateChildren });
     this.problems = [];
     const source = forceUpdateChildren ? this.parseTemplate(this.template) : childrenJSON;
     const built = this.builder.build(source, forceUpdateChildren || updateChildrenID);

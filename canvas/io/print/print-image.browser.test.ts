@@ -392,6 +392,26 @@ test('a long, low design is printed in its whole length, also in WebKit, where S
   expect(colorsOf(picture, [[99, 0.5]])).toEqual(['red']);
 });
 
+test('an outline’s gradient is mirrored with its shape', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stop = (color: number, offset: number) => ({ color, alpha: 1, offset });
+  const stops = [stop(0xff0000, 0), stop(0xff0000, 0.5), stop(0x0000ff, 0.5), stop(0x0000ff, 1)];
+  const gradient = { type: 'linear', angle: 90, stops } as const;
+  const stroke = { visible: true, width: 10, alignment: 0.5, paintType: 'gradient', gradient } as const;
+  // From left to right, so the upper half stays red.
+  const mirrored = { x: 80, angle: 180, skew: { x: Math.PI, y: 0 } };
+  canvas.addDisplayToContainerByJSON([{ ...PRINTED, ...mirrored, dPath: 'M0,0L40,0L40,40L0,40Z', stroke }]);
+  for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
+    const { canvas: picture } = await print({ objShot: { mode } });
+    const colors = colorsOf(picture, [
+      [20, 1],
+      [20, 42],
+    ]);
+    expect(colors, mode).toEqual(['red', 'blue']);
+  }
+});
+
 test('a stroke has a corner where its path ends in its beginning, as letters do', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });

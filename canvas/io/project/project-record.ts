@@ -45,11 +45,13 @@ export interface ProjectImportOptions {
 /** State that the canvas keeps only for its projects. */
 export interface ProjectState {
   processConfigs: ProcessConfigMap;
+  /** The guide lines of the opened project. An editor without rulers saves them unchanged for those that have them. */
+  rulerData?: unknown;
 }
 
 interface Ruler {
-  exportData?(): unknown;
-  importData?(data: unknown): void;
+  exportPluginData?(): unknown;
+  importPluginData?(data: unknown): void;
 }
 
 const OLDER_FORMAT = '1.x';
@@ -104,7 +106,7 @@ function projectRecord(
     extendInfo: {
       version: canvas.version,
       displayProcessConfigMap: state.processConfigs,
-      ...(ruler ? { rulerPluginData: ruler.exportData?.() } : {}),
+      rulerPluginData: ruler ? ruler.exportPluginData?.() : state.rulerData,
     },
   });
 }
@@ -158,7 +160,8 @@ export function importProject(
     importRecords(context, displays, { ...notice, ...places, createNewID, needsNewID, needRecord: isStep });
   }
   const { rulerPluginData, displayProcessConfigMap } = extendInfo ?? {};
-  if (rulerPluginData !== undefined) rulerOf(context)?.importData?.(rulerPluginData);
+  if (rulerPluginData !== undefined) rulerOf(context)?.importPluginData?.(rulerPluginData);
+  if (!isAdded) state.rulerData = rulerPluginData;
   state.processConfigs = { ...displayProcessConfigMap, ...(isAdded && state.processConfigs) };
   // Makes the opened project the state at which undo ends.
   if (!isStep) history.record(scene.query(), {}, { needRecord: false });

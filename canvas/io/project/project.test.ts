@@ -64,6 +64,28 @@ test('a saved project stays as it is while its canvas changes, and comes back wh
   expect(loaded.getMultiDisplayJSON(['rect'])[0]).toMatchObject({ x: 10, stroke: { width: 1 } });
 });
 
+test('the guide lines of the ruler plugin come back, also if an editor without it has saved the project', () => {
+  const openWithRuler = (data: unknown) => {
+    const { canvas } = open();
+    const ruler = {
+      name: 'ruler',
+      data,
+      exportPluginData: () => ruler.data,
+      importPluginData: (saved: unknown) => {
+        ruler.data = saved;
+      },
+    };
+    canvas.registerPlugin(ruler);
+    return { canvas, ruler };
+  };
+  const project = openWithRuler({ lines: [30] }).canvas.exportCanvasProjectJSON();
+  const { canvas: withoutRuler } = open();
+  withoutRuler.importCanvasProjectJSON(project);
+  const { canvas, ruler } = openWithRuler({ lines: [] });
+  canvas.importCanvasProjectJSON(withoutRuler.exportCanvasProjectJSON());
+  expect(ruler.data).toEqual({ lines: [30] });
+});
+
 test('adding a project to a design keeps the design’s layers, groups and processes, and can be undone', () => {
   const { canvas } = open(DESIGN);
   canvas.selectAll();
