@@ -706,6 +706,39 @@ test.each([
   await vi.waitFor(() => expect(configs.laserOffsetRed).toBe('M531X0.7Y0.3R'));
 });
 
+test.each<[string, (cutOff: SabloMaxDevice, phoneStorage: Map<string, unknown>) => Promise<SabloMaxDevice>]>([
+  [
+    'the app was started anew',
+    async (_, phoneStorage) => (await connect(sablo, SabloMaxExt as never, phoneStorage)).ext,
+  ],
+  [
+    'the machine was busy for a moment',
+    async (ext) => {
+      ext.emit('disconnect');
+      ext.onDisconnect();
+      onTestFinished(await joinExtension(ext as never, sablo));
+      const store = vi.spyOn(ext.apis!, 'setUserConfigs').mockRejectedValue({ code: 500, message: 'busy' });
+      await expect(ext.redBlueCalibration.startEngraving()).rejects.toHaveProperty('code');
+      store.mockRestore();
+      return ext;
+    },
+  ],
+])('marks that are sent again after a lost link show where the lights hit, though %s', async (_, goOn) => {
+  const { configs, job } = sablo;
+  const { laserOffsetRed } = configs;
+  onTestFinished(() => void Object.assign(configs, { laserOffsetRed }));
+  configs.laserOffsetRed = 'M531X0.7Y0.3R';
+  const phoneStorage = new Map<string, unknown>();
+  const { ext: cutOff, part } = await connect(sablo, SabloMaxExt as never, phoneStorage);
+  await cutOff.redBlueCalibration.resetToReady();
+  part();
+  const ext = await goOn(cutOff, phoneStorage);
+  await vi.waitFor(() => expect(configs.laserOffsetRed).toBe('M531X0.7Y0.3R'));
+  await ext.redBlueCalibration.startEngraving();
+  expect([job.phase, configs.laserOffsetRed]).toEqual(['ready', 'M531X0Y0R']);
+  await ext.redBlueCalibration.clearCalibration();
+});
+
 /** Loses the link while marks burn, and connects again. Without `meanwhile` they are still burning then. */
 async function findMarksAgain(meanwhile = () => {}) {
   const { ext, part } = await connect(sablo, SabloMaxExt as never);
@@ -1004,6 +1037,23 @@ test('both lights meet below a camera that is corrected and looks through the le
   await ext.focusCalibration.walkBorder();
   await vi.waitFor(() => expect(lr390.job.current?.kind).toBe('frame'));
   await ext.focusCalibration.walkBorder();
+});
+
+test('after a lost link the blue light still traces its cross without its offsets', async () => {
+  const { configs } = lr390;
+  const { laserOffsetBlue } = configs;
+  configs.laserOffsetBlue = 'M531X0.7Y0.3B';
+  onTestFinished(() => void Object.assign(configs, { laserOffsetBlue }));
+  const { ext, part } = await connect(lr390, Lr390Ext as never);
+  await ext.redBlueCalibrationV2.resetToReady();
+  part();
+  ext.emit('disconnect');
+  ext.onDisconnect();
+  onTestFinished(await joinExtension(ext as never, lr390));
+  await vi.waitFor(() => expect(configs.laserOffsetBlue).toBe('M531X0.7Y0.3B'));
+  await ext.redBlueCalibrationV2.takePhoto('blue');
+  expect(configs.laserOffsetBlue).toBe('M531X0Y0B');
+  await ext.redBlueCalibrationV2.clear();
 });
 
 test('a calibration can be given up though old firmware never confirms the stop of its head', async () => {

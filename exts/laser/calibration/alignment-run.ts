@@ -1,5 +1,6 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
 import type { LaserOffsets } from './calibration-record';
@@ -16,8 +17,11 @@ const NONE: LaserOffsets = { redX: 0, redY: 0, blueX: 0, blueY: 0 };
 export class AlignmentRun {
   private run?: MachineRun;
   private readonly states: LaserStates;
-  /** The next marks need a machine without offsets, but a lost link has brought the offsets back. */
-  private isCutOff = false;
+  /**
+   * The next marks need a machine without offsets. A lost link, and also the end of the page, brings the offsets back before
+   * them.
+   */
+  private readonly awaitsMarks: KeptValue<boolean>;
   /** How the machine was prepared for the next marks. */
   private cleared?: { forgetsHeight: boolean };
   /** The alignment has paused the flame alarm, so at its end the user's own setting is restored. */
@@ -29,6 +33,7 @@ export class AlignmentRun {
     private readonly stop: () => Promise<unknown>,
   ) {
     this.states = laserStates(ext);
+    this.awaitsMarks = new KeptValue(ext, 'alignmentMarks', false);
   }
 
   private get current(): MachineRun {
@@ -37,7 +42,7 @@ export class AlignmentRun {
     if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
     this.run = this.ext.runs.begin(ALIGNMENT, { second: 'ends', stop: this.stop });
     this.run.signal.addEventListener('abort', () => {
-      this.isCutOff = true;
+      this.awaitsMarks.value = true;
     });
     return this.run;
   }
@@ -48,7 +53,7 @@ export class AlignmentRun {
    */
   async clearOffsets({ forgetsHeight = false } = {}): Promise<void> {
     const { current, states, ext } = this;
-    this.isCutOff = false;
+    this.awaitsMarks.value = true;
     if (ext.deviceInfo.secondOffsetFlag) await current.borrow(states.secondOffsetFlag, false);
     await current.borrow(states.laserOffsets, NONE);
     if (forgetsHeight) await current.borrow(states.globalOffsetZ, 0);
@@ -76,26 +81,33 @@ export class AlignmentRun {
   /** The offsets only last as long as the run, unless they are kept. */
   async tryOffsets(offsets = NONE): Promise<void> {
     this.cleared = undefined;
+    this.awaitsMarks.value = false;
     await this.current.borrow(this.states.laserOffsets, offsets);
   }
 
   /** If the offsets could only be stored in part, none of them stays. */
   async dropOffsets(): Promise<void> {
     if (this.run && !this.run.signal.aborted) await this.tryOffsets();
+    this.awaitsMarks.value = true;
   }
 
   async keepOffsets(): Promise<void> {
     // If the alignment was ended meanwhile, the machine has its old offsets back.
     if (!this.run?.holds(this.states.laserOffsets.name)) throw new Error('the alignment was ended');
-    this.isCutOff = false;
+    this.awaitsMarks.value = false;
     this.current.keep(this.states.laserOffsets.name);
     await this.current.giveBack(this.states.secondOffsetFlag.name);
   }
 
+  /** To be called before each mark, as the offsets may have come back since they were removed. */
+  async clearForMark(): Promise<void> {
+    if (this.cleared && !this.run?.signal.aborted) await this.keepCleared();
+    else if (this.awaitsMarks.value) await this.clearOffsets();
+  }
+
   /** Only for marks that are still wanted: after their end, this would begin a run that nobody ends. */
   async pauseFlameAlarm(wanted: AbortSignal): Promise<void> {
-    if (this.isCutOff) await this.clearOffsets();
-    else await this.keepCleared();
+    await this.clearForMark();
     wanted.throwIfAborted();
     this.hasPausedAlarm = true;
     await this.current.borrow(this.states.flameAlarm, false);
@@ -120,7 +132,7 @@ export class AlignmentRun {
 
   /** After a cancel, callers assume that the machine has no offsets, and may have it make new marks at once. */
   expectNewMarks(): void {
-    this.isCutOff = true;
+    this.awaitsMarks.value = true;
   }
 
   /**
@@ -128,7 +140,7 @@ export class AlignmentRun {
    */
   async end(): Promise<void> {
     const { ext, hasPausedAlarm, states } = this;
-    this.isCutOff = false;
+    this.awaitsMarks.value = false;
     try {
       await this.release();
     } finally {

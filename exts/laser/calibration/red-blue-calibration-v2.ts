@@ -108,6 +108,7 @@ export class RedBlueCalibrationV2 {
       const traceAndPhotograph = async (step: MachineRun) => {
         const { signal } = step;
         signal.addEventListener('abort', () => void this.stopTrace(), { once: true });
+        await this.first.clearForMark();
         await step.borrow(laserStates(ext).calibrationFrame, true);
         await ext.processor.startCalibrationFrame(program);
         await sleep(TRACE_MS);

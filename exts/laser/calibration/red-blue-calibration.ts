@@ -104,6 +104,11 @@ export class RedBlueCalibration {
     return true;
   }
 
+  /** For a mark that a light only traces. */
+  clearForMark(): Promise<void> {
+    return this.alignment.clearForMark();
+  }
+
   cancelEngraving(): Promise<void> {
     // Otherwise the head would go on getting ready, and the marks be sent.
     if (this.isGettingReady) this.steps.cancel();
