@@ -5,7 +5,8 @@ import { whenNpmEnds } from './when-npm-ends.mjs';
 /*
  * Lets simulated users do anything at any time around the machines, and reports where a job doesn't go as the app says:
  * "npm run walks -- LR360 Gavro --seed 100 --count 50". A reported walk is repeated by its seed, or by its steps:
- * "npm run walks -- Gavro --steps 'upload, button, cancel +300, button'".
+ * "npm run walks -- Gavro --steps 'upload, button, cancel +300, button'". Some machines of a model differ in the ways of
+ * sim/machines/machine.ts: "--machine 'answersFirst, oneJob, orderDelay=1300'".
  */
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -13,9 +14,10 @@ const { values, positionals } = parseArgs({
     seed: { type: 'string', default: '1' },
     count: { type: 'string' },
     steps: { type: 'string' },
+    machine: { type: 'string', default: '' },
   },
 });
-const { seed, steps, count = steps ? '1' : '100' } = values;
+const { seed, steps, machine, count = steps ? '1' : '100' } = values;
 
 const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'sim', 'tests/walks'], {
   stdio: ['ignore', 'inherit', 'inherit'],
@@ -24,6 +26,7 @@ const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'sim', 'te
     WALKS: positionals.join('|') || 'LR360',
     WALK_SEED: seed,
     WALK_COUNT: count,
+    WALK_MACHINE: machine,
     ...(steps && { WALK_STEPS: steps }),
   },
 });

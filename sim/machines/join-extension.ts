@@ -136,8 +136,8 @@ export function loseWork(machine: SimulatedMachine): void {
 }
 
 /**
- * Puts the machine into the rest between two steps of its work: it reports to be idle, and has nothing to stop. Calling the
- * result ends the rest.
+ * Puts the machine into the rest between two steps of its work: it reports to be idle, has nothing to stop, and takes no
+ * other job. Calling the result ends the rest.
  */
 export function beginRest(machine: Machine): () => void {
   const { job, mode } = machine;
@@ -145,6 +145,9 @@ export function beginRest(machine: Machine): () => void {
   if (phase !== 'running') return () => undefined;
   let isDue = false;
   const resting = {
+    prepare() {
+      throw new MachineRefusal(503, 'device is busy');
+    },
     stop() {
       throw new MachineRefusal(503, 'nothing to stop');
     },

@@ -221,6 +221,27 @@ test.each([
   await vi.waitFor(() => ext.firstAnswers.assertComplete());
 });
 
+test('a laser that was asked at the end of a measurement does not count as measuring', async () => {
+  const machine = machines.machineOf('LR390SIM0090');
+  const ext = createExtension(Lr390Ext);
+  await linkForTest(ext, machine);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  machine.mode = 'P_AUTOFOCUS';
+  const isAsked = new Promise<void>((resolve) => {
+    machine.distort = (name, answer) => {
+      if (name !== 'GET /device/runtime-infos') return answer;
+      resolve();
+      return sleep(1000).then(() => answer);
+    };
+  });
+  const asking = ext.initDeviceInfo();
+  await isAsked;
+  machine.setMode('P_IDLE');
+  await asking;
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});
+
 test('the state of a machine that is slow to answer becomes known', async () => {
   const machine = machines.machineOf('LR310SIM0008');
   const ext = createExtension(Lr310Ext);

@@ -1,5 +1,5 @@
 import { IDBFactory } from 'fake-indexeddb';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
@@ -41,6 +41,10 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   ['LR360', 'STATUS_CONTROLLER', 'WORK_STOPED', ended],
   ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_FINISHED', ended],
   ['Gavro', '/v1/platform/device/process', '', gavroEnded],
+  ['Gavro', 'STATUS_CONTROLLER', 'WORK_STOPED', ended],
+  ['LR360', 'STATUS_CONTROLLER', 'WORK_STOPED', 'framing'],
+  ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_STOPED', 'framing'],
+  ['Sablo', 'STATUS_CONTROLLER', 'WORK_STOPED', 'framing'],
   ['LR360', 'STATUS_CONTROLLER', 'WORK_PAUSED', ended],
   ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_PAUSED', ended],
   ['Gavro', '/v1/platform/device/process', '', { ...gavroEnded, action: 'pause' }],
@@ -59,13 +63,43 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   expect([...states]).toEqual(['START_PROCESS', 'PAUSE_PROCESS']);
 });
 
+test.each([
+  ['LR360', 'WORK_PREPARED', 'BEFORE_START'],
+  ['Gavro', 'WORK_PREPARED', 'BEFORE_START'],
+  ['LR360', 'WORK_PAUSED', 'PAUSE_PROCESS'],
+])('a %s that goes on with its job is shown at work though it repeats %s', async (name, type, told) => {
+  const { machine, shows, burn } = await connect(name);
+  await burn('T1');
+  machine.job.pause();
+  await shows('PAUSE_PROCESS');
+  machine.job.start();
+  await shows('START_PROCESS');
+  machine.notice('STATUS_CONTROLLER', type, { taskId: 'T1' });
+  await shows(told);
+  await shows('START_PROCESS');
+});
+
+test.each(['LR360', 'Gavro'])(
+  'a %s is shown at rest though it repeats the start of its job',
+  async (name) => {
+    const { machine, shows, burn } = await connect(name);
+    await burn('T1');
+    machine.job.stop();
+    await shows('CANCEL_PROCESS');
+    machine.notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: 'T1' });
+    await shows('START_PROCESS');
+    await shows('IDLE');
+  },
+);
+
 test.each(['Sablo', 'LR360'])('a job ends on the screen though a %s does not report it', async (name) => {
   const { ext, machine, shows, burn } = await connect(name);
   await burn('T1');
   const { report } = machine;
-  vi.spyOn(machine, 'report').mockImplementation((told) => {
+  const silence = vi.spyOn(machine, 'report').mockImplementation((told) => {
     if (!told.type.startsWith('WORK_')) report.call(machine, told);
   });
+  onTestFinished(() => silence.mockRestore());
   machine.job.finish();
   await sleep(15_000);
   // The machine may only be resting between two steps.
@@ -88,6 +122,17 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
   await shows('IDLE');
   expect(ext.isHeadAtJob).toBe(false);
+});
+
+test('a job that a Sablo breaks off with an error does not stay shown as running', async () => {
+  const { machine, shows, burn } = await connect('Sablo');
+  onTestFinished(() => machine.setMode('P_IDLE'));
+  await burn('T1');
+  const silence = vi.spyOn(machine, 'report').mockReturnValue();
+  machine.job.stop();
+  silence.mockRestore();
+  machine.setMode('P_ERROR');
+  await shows('IDLE');
 });
 
 test.each(['LR360', 'Fennow Max'])('a %s refuses a reset in a job that began unreported', async (name) => {

@@ -45,6 +45,12 @@ const initialSwitches = {
   answerTravel: 0,
   /** How late the machine begins what it was ordered. A stop can arrive before that. */
   orderDelay: 0,
+  /** The machine confirms an order before it begins it late, and loses a stop in between. */
+  answersFirst: false,
+  /** The machine takes no job while it has another one, even if that one only waits. */
+  oneJob: false,
+  /** The machine doesn't report the settings that an app has changed. */
+  quiet: false,
   /** How late the machine pauses or ends a running job, though it confirms that at once. */
   haltDelay: 0,
   /** How long the machine still reports the former settings after a change. */

@@ -77,7 +77,7 @@ export function writeConfigs(machine: Machine, values: unknown): void {
   const until = Date.now() + machine.switches.settingsDelay;
   for (const name of Object.keys(kept)) machine.former.set(name, { value: machine.configs[name], until });
   Object.assign(machine.configs, kept);
-  machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', kept);
+  if (!machine.switches.quiet) machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', kept);
 }
 
 function lidState({ model: { lidSensors = [] }, switches }: Machine) {
@@ -127,16 +127,33 @@ export async function takeTime(machine: Machine): Promise<void> {
   if (machine.outages !== outages) throw new MachineRefusal(503, 'lost with the power');
 }
 
+/** Carries out an order, which some machines confirm before they begin. */
+export async function carryOut(
+  machine: Machine,
+  begin: () => unknown,
+  answersFirst = machine.switches.answersFirst,
+): Promise<unknown> {
+  const begun = takeTime(machine).then(begin);
+  if (!answersFirst || !machine.switches.orderDelay) return begun;
+  begun.catch((error) => console.warn(`[${machine.name}]`, error.message));
+  return {};
+}
+
 /** Prepares a program that has arrived as the next job, and starts it if the app wants that. */
 export async function prepareJob(machine: Machine, path: string, order: JobOrder): Promise<void> {
-  const { job } = machine;
-  await takeTime(machine);
+  const { job, switches } = machine;
   assertFree(machine);
   const { stops } = job;
   const program = await loadProgram(machine, path);
-  // Meanwhile another app may have been faster, or the user may have changed his mind.
+  // Meanwhile the user may have changed his mind. A slow machine loses a stop that arrives before it begins.
+  if (!switches.orderDelay && job.stops !== stops) throw new MachineRefusal(409, 'stopped before the start');
+  await carryOut(machine, () => takeJob(machine, program, order));
+}
+
+function takeJob(machine: Machine, program: Program, order: JobOrder): void {
+  const { job } = machine;
+  // Meanwhile another app may have been faster.
   assertFree(machine);
-  if (job.stops !== stops) throw new MachineRefusal(409, 'stopped before the start');
   machine.program = program;
   const isFrame = order.gcodeType?.startsWith('frame');
   // A job may wait until everything is in place, but a frame may not.
@@ -164,15 +181,19 @@ export async function replaceFrame(machine: Machine, path: string, { loopPrint }
 }
 
 export async function takeStart(machine: Machine): Promise<void> {
-  await takeTime(machine);
-  startJob(machine);
+  if (machine.switches.answersFirst) assertStartable(machine);
+  await carryOut(machine, () => startJob(machine));
+}
+
+function assertStartable(machine: Machine): void {
+  const { phase } = machine.job;
+  if (phase !== 'ready' && phase !== 'paused') throw new MachineRefusal(409, 'nothing to start');
+  assertInPlace(machine);
 }
 
 function startJob(machine: Machine): void {
-  const { job } = machine;
-  if (job.phase !== 'ready' && job.phase !== 'paused') throw new MachineRefusal(409, 'nothing to start');
-  assertInPlace(machine);
-  job.start();
+  assertStartable(machine);
+  machine.job.start();
 }
 
 function assertInPlace({ obstacle }: Machine): void {
@@ -205,10 +226,13 @@ export function leaveOff({ switches }: Machine, rest: () => void): void {
   else rest();
 }
 
-function assertFree({ job, firmware, isInMode, mode }: Machine): void {
+export function assertFree({ job, firmware, isInMode, mode, switches }: Machine): void {
   if (isInMode) throw new MachineRefusal(503, `device is in ${mode}`);
   if (firmware.isBurning) throw new MachineRefusal(503, 'device is upgrading');
-  if (job.isBusy && job.current?.kind === 'processing') throw new MachineRefusal(503, 'device is busy');
+  const hasJob = switches.oneJob
+    ? !['idle', 'done'].includes(job.phase)
+    : job.isBusy && job.current?.kind === 'processing';
+  if (hasJob) throw new MachineRefusal(503, 'device is busy');
 }
 
 const isOn = (flag: unknown) => Number(flag) === 1;

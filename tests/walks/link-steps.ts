@@ -16,8 +16,25 @@ const turn = (switches: object, weight: number): StepRow<LinkedScene> => ({
   run: (scene) => scene.turn(switches),
 });
 
-/** The machine gets and answers everything at once. */
-export const prompt = { silent: false, answerDelay: 0, answerTravel: 0, orderDelay: 0, haltDelay: 0 };
+const { WALK_MACHINE = '' } = process.env;
+/** How the machine of `npm run walks -- --machine 'answersFirst, orderDelay=1300'` differs from the usual one. */
+const habits = Object.fromEntries(
+  WALK_MACHINE.split(',')
+    .filter(Boolean)
+    .map((part) => {
+      const [name = '', value] = part.trim().split('=');
+      return [name, value === undefined || Number(value)];
+    }),
+);
+/** The machine gets and answers everything at once, unless it always takes its time. */
+export const prompt = {
+  silent: false,
+  answerDelay: 0,
+  answerTravel: 0,
+  orderDelay: 0,
+  haltDelay: 0,
+  ...habits,
+};
 
 /** What happens to the phone and between it and any machine. */
 export const linkSteps = {

@@ -3,6 +3,7 @@ import type { ProcessingExt } from '@/ext-framework/processing/controller/proces
 import { sleepPhone } from '@/sim/machines/fast-clock';
 import { leaveLan, linkApp } from '@/sim/machines/join-extension';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
+import { prompt } from './link-steps';
 import type { Story } from './story';
 
 /** How long the true state may take to show once all links are good, and the app to repeat what was lost. */
@@ -38,6 +39,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
   losesNews = false;
 
   constructor(readonly machine: SimulatedMachine) {
+    machine.setSwitches(prompt);
     void this.watchScreen();
   }
 
@@ -109,7 +111,8 @@ export abstract class PhoneScene<E extends LinkedExt> {
   /** What the phone shows although it is not true. Empty when the screen is right. */
   protected abstract get untruth(): string;
 
-  private get isHeard(): boolean {
+  protected get isHeard(): boolean {
+    if (!this.app || !this.isLinked) return false;
     const { isConnected, isSilent } = this.shown;
     return isConnected && !isSilent;
   }
@@ -117,7 +120,7 @@ export abstract class PhoneScene<E extends LinkedExt> {
   /** Checks all the time that a state which the screen shows as the present one is true, whatever the links are like. */
   private async watchScreen(): Promise<void> {
     for (let wrongFor = 0; !this.isOver; await sleep(LOOK_MS)) {
-      const isWrong = this.app !== undefined && this.isLinked && this.isHeard && this.untruth !== '';
+      const isWrong = this.isHeard && this.untruth !== '';
       wrongFor = isWrong ? wrongFor + LOOK_MS : 0;
       if (wrongFor === STALE_MS) this.witness.fault(`for ${STALE_MS / 1000} s it ${this.untruth}`);
     }

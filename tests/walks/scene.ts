@@ -61,7 +61,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     private readonly others: { phone: WalkPhone; twin: SimulatedMachine },
   ) {
     super(machine);
-    this.witness = new Witness(machine, line);
+    this.witness = new Witness(machine, line, () => this.isHeard);
     this.bystanders = new Bystanders(machine, this.witness);
     this.rests = new StepRests(machine, this.witness);
     machine.on('switched', this.followSwitch, this);
@@ -307,7 +307,10 @@ export class Scene extends PhoneScene<WalkedExt> {
         await expectTap('move', 'idle');
         end = await this.tap(name);
       }
-      const isThere = await this.until(() => machine.job.phase === phase, 3000);
+      const isThere = await this.until(
+        () => machine.job.phase === phase && this.untruth === '',
+        3000 + prompt.orderDelay,
+      );
       if (end !== 'done' || !isThere)
         witness.fault(`afterwards, ${name} ${end}; the machine is ${phaseOf()}`);
     };

@@ -1,5 +1,7 @@
+import { sleep } from '@/common/timing';
 import type { Job, JobPhase } from '@/sim/machines/job';
 import type { Machine, Report } from '@/sim/machines/machine';
+import type { MachineRequest } from '@/sim/machines/request';
 import { HeadWatch } from './head-watch';
 import type { Deed, WalkedMachine } from './machines';
 import { Story } from './story';
@@ -51,6 +53,9 @@ const OTHERS = 'others';
 const NEWS_MS = 1000;
 /** How long the next step may run if the job was ended or paused during the rest before it. */
 const NEXT_STEP_MS = 5000;
+/** How long a machine may work that has begun behind a stop. */
+const STOPPED_AGAIN_MS = 2500;
+const LOOK_MS = 250;
 
 const isUpload = ({ name }: Tap) => name.startsWith('upload');
 /** The marks of a calibration belong to no task. */
@@ -87,13 +92,17 @@ export class Witness extends Story {
   constructor(
     private readonly machine: Machine,
     private readonly line: Pick<WalkedMachine, 'startsByButton' | 'takesUpLate'>,
+    /** Whether the app and the machine hear each other. */
+    private readonly isHeard: () => boolean,
   ) {
     super();
+    machine.on('command', this.followOrder, this);
     machine.on('report', this.follow, this);
     this.head = new HeadWatch(machine, this, this.taps);
   }
 
   end(): void {
+    this.machine.off('command', this.followOrder, this);
     this.machine.off('report', this.follow, this);
     this.head.end();
   }
@@ -126,6 +135,16 @@ export class Witness extends Story {
     this.tasks.set(taskId, this.taps.findLast(isUpload));
   }
 
+  /** Some apps name a task themselves. */
+  private followOrder({ params, data }: MachineRequest): void {
+    const taskId = data?.taskId ?? params.taskId;
+    if (taskId && !this.tasks.has(taskId)) this.noteTask(taskId);
+  }
+
+  private get answersFirst(): boolean {
+    return this.line.takesUpLate === true || this.machine.switches.answersFirst;
+  }
+
   programOf = (taskId: string) => this.tasks.get(taskId)?.program;
 
   nextOthersTask = () => `${OTHERS}-${++this.othersCount}`;
@@ -154,16 +173,15 @@ export class Witness extends Story {
     if (end !== 'done') return;
     const { current, phase } = this.machine.job;
     if (current) this.checkHalts(`${tap.name} was told as done`, current);
-    const { startsByButton, takesUpLate } = this.line;
-    // Such a machine only confirms that it has the program.
-    if (takesUpLate) return;
+    // Such a machine only confirms that it has the order.
+    if (this.answersFirst) return;
     const has = (type: string, isMeant: (job: Job) => boolean = () => true) =>
       this.seen.some((event) => event.type === type && event.at >= tap.at && isMeant(event.job));
     const isOwn = (job: Job) => job.kind === 'processing' && (this.works.get(job)?.at ?? 0) >= tap.at;
     if (isUpload(tap) && !has('prepared', isOwn))
       this.fault(`${tap.name} was told as done, and the machine has no job`);
     const isAtIt = phase === 'running' || phase === 'heating' || has('WORK_STARTED');
-    if (tap.name === 'start' && !startsByButton && !isAtIt)
+    if (tap.name === 'start' && !this.line.startsByButton && !isAtIt)
       this.fault('a start was told as done, and nothing has started');
     if (tap.name === 'frame' && !has('WORK_STARTED', ({ kind }) => kind === 'frame'))
       this.fault('a frame was told as done, and there was none');
@@ -232,12 +250,29 @@ export class Witness extends Story {
 
   /** Checks that an ended job has stopped and a paused one rests, unless somebody has started it again since. */
   private checkHalts(when: string, job: Job): void {
+    const fault = this.faultOf(job);
+    if (!fault) return;
+    // A machine that confirms orders first may begin behind a stop. Then the app stops it again.
+    if (this.answersFirst) void this.expectStop(when, job);
+    else this.fault(`${when}: ${fault}`);
+  }
+
+  private async expectStop(when: string, job: Job): Promise<void> {
+    for (let left = STOPPED_AGAIN_MS; left > 0; left -= LOOK_MS) {
+      await sleep(LOOK_MS);
+      if (this.machine.job.current !== job || !this.faultOf(job)) return;
+      if (!this.isHeard()) left = STOPPED_AGAIN_MS;
+    }
+    this.fault(`${when}, and still later: ${this.faultOf(job)}`);
+  }
+
+  private faultOf(job: Job): string | undefined {
     const { job: runner, firmware } = this.machine;
     const { phase } = runner;
     const { isOthers, at } = this.workOf(job);
     // After an update the machine has no job.
-    if (phase === 'idle' || phase === 'done' || isOthers || firmware.isBurning) return;
-    if (this.time - this.stepped < NEXT_STEP_MS) return;
+    if (phase === 'idle' || phase === 'done' || isOthers || firmware.isBurning) return undefined;
+    if (this.time - this.stepped < NEXT_STEP_MS) return undefined;
     const wanted = Math.max(at, this.begun);
     const denies = ({ name }: Tap) =>
       name === 'cancel' ||
@@ -246,7 +281,7 @@ export class Witness extends Story {
       (name === 'end marks' && isMarks(job)) ||
       (name === 'end frame' && job.kind === 'frame');
     const halt = this.taps.find((tap) => tap.end === 'done' && tap.at > wanted && denies(tap));
-    if (halt) this.fault(`${when}: the ${job.kind} is ${phase} behind a ${halt.name} that was told as done`);
+    return halt && `the ${job.kind} is ${phase} behind a ${halt.name} that was told as done`;
   }
 
   /** Checks that no job was stopped without a cancel: a half burnt piece can't be continued. */

@@ -12,8 +12,13 @@ const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
 /** After these reports somebody may reach into the machine. */
 const HALTS = [...ENDS, 'WORK_PAUSED'];
 
-const taskOf = (info: unknown) =>
-  isRecord(info) && typeof info.taskId === 'string' ? info.taskId.trim() : '';
+/** What reports about a frame say in place of a task. */
+export const FRAMING = 'framing';
+
+function taskOf(info: unknown): string {
+  if (info === FRAMING) return info;
+  return isRecord(info) && typeof info.taskId === 'string' ? info.taskId.trim() : '';
+}
 
 type DoubtingExt = Pick<DeviceExtBase, 'config' | 'deviceInfo' | 'emit'>;
 
@@ -71,7 +76,8 @@ export function doubtRest(ext: DoubtingExt, { type, info }: DeviceReport): void 
   if (type !== 'MODE_CHANGE' || !isRecord(info)) return;
   const stage = currentProcessingState(ext) ?? '';
   // The report of the end may follow right away. It tells whether the job is finished or cancelled.
-  if (info.mode === 'P_WORK_DONE' && jobStages.includes(stage)) ext.emit('STATE_DOUBTED', STEP_REST_MS);
+  const isOver = info.mode === 'P_WORK_DONE' || info.mode === 'P_ERROR';
+  if (isOver && jobStages.includes(stage)) ext.emit('STATE_DOUBTED', STEP_REST_MS);
   // The machine may only rest between two steps, or during a pause.
   if (info.mode === 'P_IDLE' && burningStages.includes(stage)) ext.emit('STATE_DOUBTED', LONGEST_REST_MS);
 }
@@ -84,7 +90,7 @@ function emitReport(ext: ReportingExt, type: string, payload: ReportPayload): vo
 
 function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineState | undefined {
   if (type === 'MODE_CHANGE') return statusOfMode(ext, String((isRecord(info) && info.mode) || ''));
-  if (info === 'framing') return type === 'WORK_STARTED' ? 'FRAME_WORKING' : 'IDLE';
+  if (info === FRAMING) return type === 'WORK_STARTED' ? 'FRAME_WORKING' : 'IDLE';
   // The end of a focus measurement or of heating, during a job or a frame, doesn't mean the end of that work.
   const isAtWork = isProcessingState(ext) || isFramingState(ext);
   if (isAtWork && /^(FOCUS|MEASURE|HEAT)_(STOPED|FINISHED)$/.test(type)) return undefined;
@@ -95,6 +101,8 @@ function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineSta
 
 /** States without a job. The machine doesn't report their end, except by being idle. */
 const PASSING: readonly unknown[] = [
+  // Told again, it is newer than the answer to a question that the machine is just being asked.
+  'IDLE',
   ...['DISCONNECT', 'SLEEP', 'UPGRADE', 'error'],
   ...['AUTOFOCUS', 'MEASURE', 'HEAT_STOPED'],
 ];

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import { createMachine, refusal, settled } from './fake-machine';
+import { isSeenToEnd } from './seen-end';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -176,6 +177,58 @@ test('nor is one that begins before the machine names it', async () => {
   report('START_PROCESS', 'T1');
   await pass(5000);
   expect(heard).toEqual(['frame', 'T1']);
+});
+
+test('a cancelled frame that begins late is stopped, and not the job of another phone before it', async () => {
+  const isStopped = async () => true;
+  const { delivery, heard, hear, pass, report } = createMachine({ framesAsJob: true, isStopped });
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  await delivery.cancel();
+  report('BEFORE_START');
+  report('BEFORE_START', 'of another phone');
+  await pass();
+  expect(heard).toEqual(['frame', 'stop']);
+  report('IDLE');
+  report('BEFORE_START');
+  await pass();
+  expect(heard).toEqual(['frame', 'stop', 'stop']);
+});
+
+test('a cancel also ends the job that a slow machine begins after the frame before it', async () => {
+  const isStopped = async () => true;
+  const { delivery, heard, hear, order, pass, report } = createMachine({ framesAsJob: true, isStopped });
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  await pass();
+  job.answer();
+  await job.ended;
+  await delivery.cancel();
+  for (const taskId of ['', 'T1']) {
+    report('BEFORE_START', taskId);
+    await pass();
+    report('IDLE');
+  }
+  expect(heard).toEqual(['frame', 'T1', 'stop', 'stop', 'stop']);
+});
+
+test('a cancel also ends the job that replaces the frame while the cancel is being confirmed', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine({
+    isStopped: () => isSeenToEnd(ext),
+  });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  await pass();
+  job.answer();
+  await job.ended;
+  report('FRAME_WORKING');
+  const cancelled = delivery.cancel();
+  await pass(500);
+  report('IDLE');
+  report('BEFORE_START', 'T1');
+  await cancelled;
+  await pass(1000);
+  expect(heard).toEqual(['frame', 'T1', 'stop', 'stop']);
 });
 
 test('a frame may have the name of the last job, unless that was cancelled and may go on', async () => {

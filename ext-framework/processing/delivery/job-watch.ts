@@ -1,5 +1,6 @@
 import { startLimit } from '@/common/timing';
 import { begunStages, jobStages } from '../../contract/job-stages';
+import { FRAMING } from '../../core/reports/work-reports';
 import type { UnwantedWork } from './unwanted-work';
 
 /** For this long after a job was ended elsewhere, a tap may still be meant for it. */
@@ -116,10 +117,11 @@ export class JobWatch {
     return this.named.has(replaced) ? '' : replaced;
   }
 
-  /** Whether the machine had this task before the present one. Not all its reports need to name a job alike. */
+  /** Whether the machine had this task, or a frame, before the present one. Not all its reports need to name a job alike. */
   isFormer(taskId: string): boolean {
     const taskAtWork = this.taskAtWork();
-    return taskAtWork !== '' && taskId !== taskAtWork && this.named.has(taskId);
+    const isKnown = taskId === FRAMING || this.named.has(taskId);
+    return taskAtWork !== '' && taskId !== taskAtWork && isKnown;
   }
 
   follow(state: string, taskId: string): void {

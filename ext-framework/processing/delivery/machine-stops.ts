@@ -144,6 +144,8 @@ export abstract class MachineStops extends MachinePauses {
       return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
     };
     this.isStopConfirmed = false;
+    // The machine may begin this before it is seen to have stopped.
+    this.haltUnseen(kind);
     try {
       if (!(await hasStopped())) {
         // A machine that is about to end may refuse the stop.
@@ -160,7 +162,6 @@ export abstract class MachineStops extends MachinePauses {
     this.isStopConfirmed = true;
     // The answer to the stop was not enough: the machine may still go on, or the cloud has answered in its place.
     this.noteStop();
-    this.haltUnseen(kind);
   }
 
   /** A machine that only rests may still go on with what was cancelled before. */

@@ -288,9 +288,12 @@ export class TaskWatch {
 
   private async endWork(work: UnwantedWork, undo: Halt): Promise<void> {
     this.isEnding = true;
-    // Where frames are reported like jobs without a task, the new job could pass for the frame. Its task may follow.
-    if (work.kind === 'frame' && this.requests.isFraming && this.unwantedBefore) {
-      await pause(NAME_MS);
+    // A frame that is reported like a job without a task: the cancelled job may still follow it.
+    const done = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
+    // Where frames are reported like jobs without a task, a job could pass for the frame. Its task may follow, and with the
+    // job of another phone it does so at once.
+    if (work.kind === 'frame' && this.requests.isFraming) {
+      await pause(this.unwantedBefore ? NAME_MS : 0);
       // The machine may have begun the job meanwhile, which has replaced the frame.
       if (!this.isFraming || !this.unwanted.get(work)) {
         this.isEnding = false;
@@ -313,6 +316,6 @@ export class TaskWatch {
     const isPaused = !isCancelled && (hasEnded || this.lastState === 'PAUSE_PROCESS');
     const isForNextStep = this.isBetweenSteps && latest?.state === 'atWork';
     if (!(undo === 'stop' ? hasEnded : isPaused)) this.follow();
-    else if (!isForNextStep) this.unwanted.remove(work);
+    else if (!isForNextStep) this.unwanted.remove(done);
   }
 }

@@ -6,7 +6,7 @@ import { isHaltOfFormer } from '@/ext-framework/core/reports/work-reports';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { isBurningOpen, warnOfOpenLid } from '../reports/part-reports';
-import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
+import { decideStatus, headStates, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 
@@ -59,16 +59,16 @@ export class MachineStatus {
       return;
     }
     // An error or a restart has ended the job, so idleness after it is not a rest between two steps.
-    if (!event && workState) ext.delivery.leaveJob();
+    const isOver = !event && workState !== '';
+    if (isOver) ext.delivery.leaveJob();
     ext.frame.follow(event);
     const decision = decideStatus(event, stage);
-    if (decision === 'DEFER') {
-      ext.updateDeviceInfo(patch);
-      this.rest.begin(() => ext.updateDeviceInfo({ currentStatus: 'IDLE' }));
-      return;
-    }
-    this.clear();
+    // Such a state may last for long, and the job must not be shown as running meanwhile.
+    const isCutOff = isOver && begunStages.includes(stage) && !headStates.includes(workState);
+    const endsSoon = decision === 'DEFER' || isCutOff;
+    if (!endsSoon) this.clear();
     ext.updateDeviceInfo(decision === 'APPLY' ? { ...patch, currentStatus: event } : patch);
+    if (endsSoon) this.rest.begin(() => ext.updateDeviceInfo({ currentStatus: 'IDLE' }));
   }
 
   takeWorkState(workStatus: string): void {
@@ -96,13 +96,18 @@ export class MachineStatus {
     if (!wasBurningOpen) warnOfOpenLid(ext);
   }
 
+  /** Whether this reports the end or a pause of a job before the running one. */
+  isHaltOfFormer(action: string, taskId: string): boolean {
+    return haltStages.includes(stageOfAction(action) ?? '') && isHaltOfFormer(this.ext, taskId);
+  }
+
   /** For reports that the machine has begun, paused or ended its work. */
   applyDeviceProcessEvent(action: string, toldTaskId: string): void {
     const { delivery, processManager, frame } = this.ext;
     const taskId = delivery.isOfFrame(toldTaskId, this.lastTaskId) ? '' : toldTaskId;
     const { isLocalTask, taskId: ownTask } = processManager.state;
     const event: MachineState | undefined = stageOfAction(action);
-    if (haltStages.includes(event ?? '') && isHaltOfFormer(this.ext, taskId)) return;
+    if (this.isHaltOfFormer(action, taskId)) return;
     if (taskId) this.reportedTaskId = taskId;
     // Some firmware names no task at all. A job that becomes ready after this app's upload is this app's.
     else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';

@@ -16,6 +16,12 @@ export const releaseSocketWaiter =
     if (!ext.reports.serve(key, data)) ext.logInfo('deviceMqtt handler', key, 'nobody waits for it');
   };
 
+function processOf(data: unknown): [action: string, taskId: string] {
+  const { content } = fieldsOf(data);
+  const { action, taskId } = isRecord(content) ? content : fieldsOf(data);
+  return [textOf(action), textOf(taskId)];
+}
+
 const releaseReset = releaseSocketWaiter('RESET_FINISH');
 
 const handlers: Record<Cm420Topic, ReportHandler> = {
@@ -42,11 +48,7 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
     const ip = textOf(data.ipAddress);
     ext.updateDeviceInfo({ wlan: data, ...(ip && { ip }) });
   },
-  DEVICE_PROCESS(ext, data) {
-    const { content } = fieldsOf(data);
-    const { action, taskId } = isRecord(content) ? content : fieldsOf(data);
-    ext.status.applyDeviceProcessEvent(textOf(action), textOf(taskId));
-  },
+  DEVICE_PROCESS: (ext, data) => ext.status.applyDeviceProcessEvent(...processOf(data)),
   DEVICE_ALARM: (ext, data) => ext.alarms.reportDeviceAlarms(data),
   HEAD_CHANGE: (ext) => headChangeHandler(ext),
   /** A report without a state must not turn an open lid into a closed one. */
@@ -74,7 +76,15 @@ export class Cm420MqttRouter {
     const items = normalizeMqttReport(message, (...details) =>
       this.ext.logInfo('deviceMqtt 格式/解析告警', ...details),
     );
-    for (const item of items) this.dispatchOneDeviceMqttMessage(item);
+    const { DEVICE_PROCESS, DEVICE_STATE } = cm420MqttTopics;
+    const isOld = items.some(
+      ({ url, data }) =>
+        routePath(url) === DEVICE_PROCESS && this.ext.status.isHaltOfFormer(...processOf(data)),
+    );
+    for (const item of items) {
+      // The state that comes with the end of a former job is as old as that.
+      if (!isOld || routePath(item.url) !== DEVICE_STATE) this.dispatchOneDeviceMqttMessage(item);
+    }
   }
 
   /** Doesn't wait for the handler: what that asks the machine must not delay the next report. */

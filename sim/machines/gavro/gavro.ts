@@ -4,13 +4,14 @@ import { encodePng } from '../../phone/kit/png';
 import { readMoves } from '../../phone/kit/program-reader';
 import type { Machine } from '../machine';
 import {
+  assertFree,
+  carryOut,
   halt,
   machineInfo,
   pauseJob,
   readConfigs,
   rename,
   takeStart,
-  takeTime,
   writeConfigs,
 } from '../operations';
 import { command, type MachineCalls, MachineRefusal } from '../request';
@@ -151,29 +152,33 @@ export function gavroWays(machine: Machine): MachineWays {
 
   // Jobs.
 
-  async function takeJob({ taskID, filename, type, workhead }: JobParameter): Promise<void> {
+  async function readProgram(filename: string): Promise<string> {
     const content = await readFile(files.path(JOB_FILE, filename));
     const motion = filename.endsWith('.zip') ? readPrintProgram(content) : content.toString('utf8');
     for (const { to } of readMoves(motion)) assertInReach({ x: to.X, y: to.Y, z: 0 });
+    return motion;
+  }
+
+  function takeJob({ taskID, type, workhead }: JobParameter, motion: string): void {
+    assertFree(machine);
     machine.program = { motion };
     if (type === 'FRAME') {
       job.prepare({ kind: 'frame', loops: true });
       job.start();
     } else {
       if (workhead !== head()?.workhead) throw new MachineRefusal(409, `no ${workhead} in the holder`);
-      writeConfigs(machine, { taskId: switches.namesNoTask ? '' : taskID });
       job.prepare({ kind: 'processing', taskId: taskID });
+      writeConfigs(machine, { taskId: switches.namesNoTask ? '' : taskID });
     }
   }
 
   const parameter = command(async (_, { data }: { data: JobParameter }) => {
-    if (firmware.isBurning || job.isBusy || busy.measuring) throw new MachineRefusal(503, 'device is busy');
+    assertFree(machine);
+    if (job.isBusy || busy.measuring) throw new MachineRefusal(503, 'device is busy');
     await files.size(files.path(JOB_FILE, data.filename));
-    if (!machine.switches.orderDelay) return takeJob(data);
-    // The machine says yes, but takes the job later: a cancel in between is lost.
-    const taken = takeTime(machine).then(() => takeJob(data));
-    taken.catch((error) => console.warn('[Gavro]', error.message));
-    return {};
+    // The next program may have the same name.
+    const motion = await readProgram(data.filename);
+    return carryOut(machine, () => takeJob(data, motion), true);
   });
 
   const control = command(async (_, { params }) => {
