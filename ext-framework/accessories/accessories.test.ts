@@ -167,6 +167,12 @@ test('one Bluetooth scan serves all searches until its time is over', async () =
   expect(await settled(accessories.searchAccessory())).toEqual([]);
 });
 
+test('a dongle that does not confirm its scan is still asked what it has found', async () => {
+  const { accessories, commands } = createMachine();
+  commands.setBluetoothScanOn.mockResolvedValue('');
+  expect(await settled(accessories.searchAccessory())).toEqual([purifier]);
+});
+
 test('an accessory is connected once the dongle lists it', async () => {
   const { accessories, commands } = createMachine();
   const failure = { code: 'COMMON_ACCESSORY_CONNECT_FAIL', message: 'accessory connect failed' };

@@ -92,9 +92,9 @@ export class Accessories {
         this.ext.logInfo('searchAccessory skipped: dongle not connected');
         return [];
       }
-      // Without an answer the scan has not begun, so the next search has to order it again.
-      if (!(await commands.setBluetoothScanOn())) return [];
-      this.scanStart = Date.now();
+      // After an empty answer the scan may not have begun, so the next search orders it again. But the dongle may also have
+      // searched and only repeated the command, so its list is read all the same.
+      if (await commands.setBluetoothScanOn()) this.scanStart = Date.now();
       await sleep(ACCESSORY_SCAN_SETTLE_MS);
     }
     return this.named(await commands.getPartList());

@@ -199,7 +199,7 @@ export class PurifierWatch {
       if (purifierOf(ext)) alarms.raiseForJob(alarm);
       this.forget();
     } else if (action === 'CONNECT') {
-      alarms.withdraw(alarm);
+      // The alarm stays until the purifier is found: it may be gone again by then, or still be missing behind its dongle.
       this.jobGear.noteChange();
       await this.lookForAccessories();
       if (!isPurifier) return;

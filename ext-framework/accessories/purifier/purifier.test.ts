@@ -161,6 +161,29 @@ test.each([
   expect(alarms).toEqual([alarm]);
 });
 
+test.each<[string, string[], AccessoryEntry, boolean]>([
+  ['whose dongle comes back alone', ['EXT_DONGLE DISCONNECT', 'EXT_DONGLE CONNECT'], unlinked, false],
+  [
+    'that comes back for a moment',
+    ['EXT_PURIFIER DISCONNECT', 'EXT_PURIFIER CONNECT', 'EXT_PURIFIER DISCONNECT'],
+    unlinked,
+    false,
+  ],
+  ['that comes back', ['EXT_PURIFIER DISCONNECT', 'EXT_PURIFIER CONNECT'], entry, true],
+])('the alarm of a lost purifier %s ends only when it is found', async (_, reports, found, isOver) => {
+  const list = [entry];
+  const { ext, purifier, alarms, withdrawn, hear } = createPrinter({ id: 'LR360', list });
+  ext.connected = true;
+  await purifier.refreshAccessoryList();
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  withdrawn.length = 0;
+  list[0] = found;
+  for (const report of reports) hear(...(report.split(' ') as [string, string]));
+  await vi.runAllTimersAsync();
+  expect(alarms).toHaveLength(1);
+  expect(withdrawn.includes(alarms[0]!)).toBe(isOver);
+});
+
 test.each<[string | undefined, string, MachineState, string[], string[], string?]>([
   [undefined, 'C0', 'START_PROCESS', ['C2'], []],
   ['C0', 'C0', 'START_PROCESS', ['C2'], []],

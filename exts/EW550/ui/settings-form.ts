@@ -62,8 +62,11 @@ export function readProcessForm(form: typeof processForm): Checked<ConfigWrite> 
     filled.map(([mode, slot]) => [mode, { select: Number(slot) }]),
   );
   try {
-    const values = JSON.parse(configs);
-    return { ...chosen, [parType]: isRecord(values) ? { ...chosen[parType], ...values } : values };
+    const typed = JSON.parse(configs);
+    const choice = chosen[parType];
+    // A list can only be materials. Taken as it is, it would replace the choice.
+    const values = choice && Array.isArray(typed) ? { material: typed } : typed;
+    return { ...chosen, [parType]: isRecord(values) ? { ...choice, ...values } : values };
   } catch {
     return 'configs 格式错误，请输入有效的JSON格式';
   }
