@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { GraphicRecord } from '../displays/k-graphic';
-import type { Matrix } from '../geometry/types';
+import type { Matrix, Size } from '../geometry/types';
 import { CanvasDriver } from '../testing/driver';
 import type { DisplayPatch } from '../vocab/display-json';
 import type { AlignType } from '../vocab/tools';
@@ -118,6 +118,20 @@ test('round corners stay as they are, whether a rectangle is resized by a number
   expect(driver.records()[1]).toMatchObject(resized);
   canvas.transformer.rotateSelected(90);
   expect(driver.records()[1]).toMatchObject(resized);
+});
+
+test.each<[string, (canvas: CanvasDriver['canvas'], size: Partial<Size>) => void]>([
+  ['typed', (canvas, size) => canvas.updateSelectedAttributes(size)],
+  ['of the box', (canvas, { width, height }) => canvas.transformer.updateGroupSize(width, height)],
+  ['of a placed drawing', (canvas, size) => canvas.placeDisplay(size)],
+])('an upright line takes another height, but no width: %s', (_, resize) => {
+  const { canvas } = driver;
+  driver.load([{ type: 'PATH', id: 'line', dPath: 'M0,0V40' }]);
+  canvas.selectAll();
+  resize(canvas, { width: 50 });
+  expect(driver.records()[0]).toMatchObject({ height: expect.closeTo(40) });
+  resize(canvas, { height: 50 });
+  expect(driver.records()[0]).toMatchObject({ height: expect.closeTo(50) });
 });
 
 test('the transformer takes sizes and places in millimetres, and the history one record for both', () => {

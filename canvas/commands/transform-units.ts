@@ -8,8 +8,8 @@ import {
 } from '../displays/display-bounds';
 import { applyWorldMatrixToAll } from '../displays/transforms';
 import { matrixOf, rotation, rotationAboutPoint, scaling, translation } from '../geometry/matrix';
-import { pointDistance } from '../geometry/points';
 import { emptyBounds } from '../geometry/rects';
+import { takenSize } from '../geometry/sizes';
 import type { Bounds, Point, Size } from '../geometry/types';
 import { indexByGroup } from '../selection/units';
 
@@ -35,24 +35,23 @@ const boxOf = (unit: Display[], { isUpright }: UnitOptions) =>
 export function resizeDisplays(
   view: CanvasView,
   displays: Display[],
-  { width, height, lockAspectRatio, ...options }: Partial<Size> & UnitOptions & { lockAspectRatio?: boolean },
+  { lockAspectRatio, ...options }: Partial<Size> & UnitOptions & { lockAspectRatio?: boolean },
 ): void {
-  if (width === undefined && height === undefined) return;
+  if (options.width === undefined && options.height === undefined) return;
   for (const unit of unitsOf(displays, options)) {
     const box = boxOf(unit, options);
-    if (!(box.innerBounds.width > 0 && box.innerBounds.height > 0)) continue;
-    const [topLeft, topRight, , bottomLeft] = box.hull as [Point, Point, Point, Point];
-    const factor = (wanted: number | undefined, corner: Point) =>
-      wanted !== undefined && Math.abs(wanted) > NO_LENGTH
-        ? (wanted * view.zoom) / pointDistance(topLeft, corner)
-        : 1;
-    let sx = factor(width, topRight);
-    let sy = factor(height, bottomLeft);
+    const own = { width: box.innerBounds.width / view.zoom, height: box.innerBounds.height / view.zoom };
+    if (!(own.width > 0 && own.height > 0)) continue;
+    const { width, height } = takenSize(options, own);
+    const factor = (wanted: number | undefined, length: number) =>
+      wanted !== undefined && Math.abs(wanted) > NO_LENGTH ? wanted / length : 1;
+    let sx = factor(width, own.width);
+    let sy = factor(height, own.height);
     if (lockAspectRatio ?? unit.some(({ lockRatio }) => lockRatio)) {
       if (width === undefined) sx = sy;
       if (height === undefined) sy = sx;
     }
-    const { x, y } = topLeft;
+    const { x, y } = box.topLeft;
     const steps = [translation(-x, -y), rotation(-box.rotation), scaling(sx, sy), rotation(box.rotation)];
     applyWorldMatrixToAll(unit, matrixOf(...steps, translation(x, y)));
   }

@@ -79,6 +79,12 @@ test('an edge has an odd number of segments, widened by the padding, and slots t
   ]);
 });
 
+test('a finger leaves wood at the corners of a side that is shorter than a finger', () => {
+  const joint = { length: 9, tabWidth: 10, thickness: 3, padding: 0 };
+  expect(fingerEdge(joint).map(({ x }) => x)).toEqual([0, 3, 3, 6, 6, 9]);
+  expect(slotRow(joint).map(([a, , c]) => [a!.x, c!.x])).toEqual([[3, 6]]);
+});
+
 test('a panel is written with its slots', () => {
   const square = [
     { x: 0, y: 0 },

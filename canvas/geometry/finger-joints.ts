@@ -10,6 +10,14 @@ export function fingerCount(length: number, tabWidth: number): number {
   return Math.max(1, fitting % 2 === 0 ? fitting - 1 : fitting);
 }
 
+/** The fingers and gaps of a side. They begin behind a margin. */
+function segmentsOf(length: number, tabWidth: number) {
+  const count = fingerCount(length, tabWidth);
+  // A finger as wide as the whole side would leave no corner, and the walls couldn't be put together.
+  const width = tabWidth < length ? tabWidth : length / 3;
+  return { count, width, margin: (length - count * width) / 2 };
+}
+
 export interface Joint {
   length: number;
   tabWidth: number;
@@ -32,14 +40,13 @@ export function fingerEdge({
   isOut = false,
   removeStartAndEnd = false,
 }: Joint & { isOut?: boolean; removeStartAndEnd?: boolean }): Point[] {
-  const count = fingerCount(length, tabWidth);
-  const margin = (length - count * tabWidth) / 2;
+  const { count, width, margin } = segmentsOf(length, tabWidth);
   const baseLevel = isOut ? -thickness : 0;
   const otherLevel = isOut ? 0 : -thickness;
   const points = [{ x: 0, y: baseLevel }];
   for (let index = 0; index <= count; index++) {
     const isStart = index % 2 === 0;
-    const x = margin + index * tabWidth + (isStart ? -padding : padding);
+    const x = margin + index * width + (isStart ? -padding : padding);
     points.push({ x, y: isStart ? baseLevel : otherLevel }, { x, y: isStart ? otherLevel : baseLevel });
   }
   points.push({ x: length, y: baseLevel });
@@ -52,12 +59,11 @@ export function fingerEdge({
 
 /** Slots for the fingers of another panel's edge. */
 export function slotRow({ length, tabWidth, thickness, padding, placement = IDENTITY }: Joint): Point[][] {
-  const count = fingerCount(length, tabWidth);
-  const margin = (length - count * tabWidth) / 2;
+  const { count, width, margin } = segmentsOf(length, tabWidth);
   const slots: Point[][] = [];
   for (let index = 0; index <= count; index += 2) {
-    const left = margin + index * tabWidth + padding;
-    const right = margin + (index + 1) * tabWidth - padding;
+    const left = margin + index * width + padding;
+    const right = margin + (index + 1) * width - padding;
     slots.push(
       [
         { x: left, y: 0 },

@@ -6,7 +6,14 @@ import type { Display } from '../../displays/display';
 import type { Transformed } from '../../displays/display-tree';
 import { matrixIn } from '../../displays/transforms';
 import { approxEqual } from '../../geometry/numbers';
-import { alignModeTopLeft, alignOffset, fitWithin, limitSize, type SizeLimits } from '../../geometry/sizes';
+import {
+  alignModeTopLeft,
+  alignOffset,
+  fitWithin,
+  limitSize,
+  type SizeLimits,
+  takenSize,
+} from '../../geometry/sizes';
 import type { Point, Size } from '../../geometry/types';
 import { DrawEvent } from '../../vocab/events';
 import { displaysRect } from '../shots/shot-rects';
@@ -101,7 +108,7 @@ function contentSize({ worldWidth, worldHeight, worldPadding }: CanvasView): Siz
 
 function targetSize(own: Size, view: CanvasView, options: PlaceOptions): Size {
   const { fitSize, fitToViewPort, fitViewportRatio = 1 } = options;
-  let { width, height } = options;
+  let { width, height } = takenSize(options, own);
   if (fitSize) {
     const wanted = { width: width ?? own.width, height: height ?? own.height };
     ({ width, height } = limitSize(wanted, fitSize));

@@ -15,6 +15,7 @@ import {
 import { OrientedBounds } from '../../geometry/oriented-bounds';
 import { degToRad } from '../../geometry/points';
 import { boundsToRect } from '../../geometry/rects';
+import { takenSize } from '../../geometry/sizes';
 import type { Matrix } from '../../geometry/types';
 import { filterTransformDisplays } from '../transform';
 import { scaleStep } from './steps';
@@ -99,13 +100,14 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
   }
 
   /** In millimetres. The top-left corner stays in place. */
-  updateGroupSize(width?: number, height?: number, isLocked = this.lockAspectRatio): void {
-    if (!isNumber(width) && !isNumber(height)) return;
+  updateGroupSize(toWidth?: number, toHeight?: number, isLocked = this.lockAspectRatio): void {
+    if (!isNumber(toWidth) && !isNumber(toHeight)) return;
     this.updateGroupBounds(0);
     const { limitSize, lockAspectRatio, options, context } = this;
     const { view } = context;
     const start = new OrientedBounds(boundsToRect(this.worldGroupBounds));
     const { width: oldWidth, height: oldHeight } = start.innerBounds;
+    const { width, height } = takenSize({ width: toWidth, height: toHeight }, start.innerBounds);
     // A side without a size, or with 0, stays as it is.
     const wanted = { width: width || oldWidth, height: height || oldHeight };
     if (isLocked && width) wanted.height = (width * oldHeight) / oldWidth;
