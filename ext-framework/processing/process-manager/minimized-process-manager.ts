@@ -146,7 +146,7 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     const state = minimizedState({ ...snapshot, instanceId }, Date.now());
     entries.set(instanceId, { state, unfollow: follow(instanceId, process) });
     notify();
-    this.markMinimized(state, snCode);
+    this.markMinimized(state, snCode, snapshot.isLocalTask);
     return true;
   }
 
@@ -193,12 +193,13 @@ export class MinimizedProcessManager implements MinimizedProcesses {
     this.clearMinimized();
   }
 
-  private markMinimized(state: MinimizedTaskState, snCode: string): void {
+  private markMinimized(state: MinimizedTaskState, snCode: string, isLocalTask: boolean): void {
     const { minimizedAt } = state;
     changeTasksQuietly(async () => {
       const fresh = { ...state, snCode, createdAt: minimizedAt, updatedAt: minimizedAt };
-      const record = (await taskStore.get(state.taskId)) ?? fresh;
-      await taskStore.put({ ...record, isMinimized: true, minimizedAt });
+      // With a record, another phone's job would soon count as this phone's, and a cancelled upload would stop it.
+      const record = (await taskStore.get(state.taskId)) ?? (isLocalTask ? fresh : undefined);
+      if (record) await taskStore.put({ ...record, isMinimized: true, minimizedAt });
     });
   }
 }

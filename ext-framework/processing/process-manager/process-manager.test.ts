@@ -423,6 +423,17 @@ describe('a minimized job', () => {
     expect(await store.getAllMinimized()).toEqual([]);
   });
 
+  it('of another phone does not become one of this phone when it goes on after a pause', async () => {
+    const { ext, manager, report } = createMachine({ taskId: 'other' });
+    report('START_PROCESS');
+    await manager.resumeLocalTask('A1');
+    expect(ext.minimizedProcessManager!.minimize()).toBe(true);
+    report('PAUSE_PROCESS');
+    report('START_PROCESS');
+    await manager.resumeLocalTask('A1');
+    expect(manager.state).toMatchObject({ taskId: 'other', isMinimized: true, isLocalTask: false });
+  });
+
   it('is known to machines of other models, which are built with a copy of this module', async () => {
     const { ext, report, upload } = createMachine();
     await upload();

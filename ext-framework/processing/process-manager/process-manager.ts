@@ -120,7 +120,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   applyProcessingStatus(stage: MachineState, report: Partial<ProcessingStateSnapshot> = {}): void {
     const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, ...report, stage };
-    const isNewWork = workingStages.includes(stage) && !workingStages.includes(this.state.stage);
+    const isNewWork =
+      (workingStages.includes(stage) && !workingStages.includes(this.state.stage)) ||
+      // The printer has come to the next print of its queue.
+      (this.hasQueue && stage === 'BEFORE_START');
     if (workingStages.includes(stage)) {
       this.startElapsedTimer();
       patch.uploadProgress = 100;

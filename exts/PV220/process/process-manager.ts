@@ -125,7 +125,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   }
 
   override async fetchDeviceTaskId(): Promise<string> {
-    const known = this.ext.taskQueue.getProcessingTask()?.id || this.resolveTaskId();
+    const known = this.ext.taskQueue.currentTask?.id || this.resolveTaskId();
     return known || this.probeProcessingTaskId();
   }
 

@@ -3,6 +3,7 @@ import { sleep } from '@/common/timing';
 import { removePrepared } from '@/ext-framework/contract/prepared-files';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { deviceStateHandler } from '../state/device-state';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { UvTask } from './uv-task';
 
@@ -197,6 +198,22 @@ test('a print has its own times, not those of the one before, also after a new s
   await ext.taskQueue.readTasks();
   await vi.waitFor(() => expect(ext.processManager.state).toMatchObject(own));
   expect(ext.processManager.state.elapsedTimeMs).toBeLessThan(60_000);
+});
+
+test('the next print of the queue counts as this phone’s, with its own estimate, while it is made ready', async () => {
+  const { ext, print, end } = createQueuePrinter();
+  ext.updateReactiveData('printInfo', { estimateTime: 7300 });
+  await ext.processManager.startTask();
+  print();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+  ext.updateReactiveData('printInfo', { estimateTime: 600 });
+  await ext.processManager.startTask();
+
+  end('T1', 'FINISHED');
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  deviceStateHandler(ext, { mode: 'WorkReady', taskId: 'T2' });
+  const own = { stage: 'BEFORE_START', taskId: 'T2', estimatedTimeSec: 600, isLocalTask: true };
+  await vi.waitFor(() => expect(ext.processManager.state).toMatchObject(own));
 });
 
 test('a print that is sent again is packed with the calibration of its own printer', async () => {

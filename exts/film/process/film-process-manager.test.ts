@@ -106,6 +106,16 @@ test.each([
   await vi.waitFor(isShown);
 });
 
+test.each(['PAUSED', 'FINISH_PROCESS'])(
+  'a print that was working when the app was closed, and is %s now, shows its whole time',
+  async (currentStatus) => {
+    const { ext } = createFakePrinter();
+    const task = { id: 'T1', clientId: ext.clientId, currentStatus, processingTime: 60 };
+    ext.taskController.shown.take(task);
+    expect(ext.processManager.state.elapsedTimeMs).toBe(60_000);
+  },
+);
+
 test('a print that is made while the phone still reads the queue does not count as lost', async () => {
   const queue: object[] = [];
   const { ext } = createFakePrinter({ getDeviceTasks: () => ({ tasks: [...queue], historyTasks: [] }) });

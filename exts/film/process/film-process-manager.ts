@@ -16,6 +16,9 @@ import { assertFilmFits, assertLidsClosed, assertReady } from './print-checks';
 import { PrintOrders } from './print-orders';
 import type { RipStartResult } from './rip-start';
 
+/** In these stages the printer's own time belongs to the print that is shown. */
+const timedStages: readonly string[] = [...workingStages, 'PAUSE_PROCESS', 'FINISH_PROCESS'];
+
 /** A print as the native screens prepare, start, follow and cancel it. */
 export class FilmProcessManager extends PrintJob<FilmPrinter> {
   private readonly ripLogger: Logger;
@@ -92,7 +95,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   /** After a new start of the app only the printer knows how long it has worked. */
   private takePrinterTime(stage: MachineState): void {
     const elapsedMs = Number(this.shownTask.processingTime) * 1000;
-    if (workingStages.includes(stage) && elapsedMs > this.clock.elapsedMs) this.correctTime(elapsedMs);
+    if (timedStages.includes(stage) && elapsedMs > this.clock.elapsedMs) this.correctTime(elapsedMs);
   }
 
   /** The printer's queue tells which of this phone's tasks go on. */
