@@ -35,8 +35,10 @@ export class ProcessingStateBridge {
     this.processingStateUnsub = undefined;
     this.lastState = '';
     if (!this.processingStateBridgeEnabled) return;
-    // The user has left the machine. It may stay connected for its last orders, but nobody follows it any more.
-    if (!ext && this.told?.isConnected) {
+    // The user has left the machine. It may stay connected, but nobody follows it any more, and the next one may tell no
+    // state that would replace its last one, as a heat press.
+    const isSilent = !ext?.processManager && !this.device.currentStatus.value;
+    if (isSilent && this.told?.isConnected && this.told.instanceId !== ext?.instanceId) {
       const { taskId, snCode, instanceId } = this.told;
       this.push(jobStateOf('DISCONNECT', { taskId, snCode, instanceId }), 'Failed to push processing state');
     }

@@ -145,6 +145,8 @@ test('without a process manager the status word gives the state, and each state 
     return unsubscribe;
   });
   await connect(1, { processManager: { onStateChange } });
+  // It has got its process manager only after it became the current machine.
+  await told('processingState');
   service.subscribeProcessingState();
   expect(await told('processingState')).toEqual([{ stage: 'IDLE' }, { stage: 'PAUSE_PROCESS' }]);
   service.unsubscribeProcessingState();
@@ -204,18 +206,22 @@ test('the job of another machine is not shown as that of the current one', async
   expect(await stages(ext.instanceId)).toEqual(['FINISH_PROCESS']);
 });
 
-test('the job of a machine that the user has left is not shown as running, though that is still connected', async () => {
-  const { service, connect, world } = await createService();
-  const ext = await connect(0);
-  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
-  service.subscribeProcessingState();
-  await told('processingState');
-  world.world.unattended = new Promise(() => {});
-  service.clearDevice();
-  const left = { instanceId: 'LR330:A', stage: 'DISCONNECT', isConnected: false, isProcessing: false };
-  expect(await told('processingState')).toMatchObject([left]);
-  expect(ext.connected).toBe(true);
-});
+test.each(['no other machine', 'a heat press, which has no jobs'])(
+  'the job of a machine that the user has left for %s is not shown as running, though that is still connected',
+  async (next) => {
+    const { service, connect, world } = await createService();
+    const ext = await connect(0);
+    ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+    service.subscribeProcessingState();
+    await told('processingState');
+    world.world.unattended = new Promise(() => {});
+    if (next === 'no other machine') service.clearDevice();
+    else await connect(1);
+    const left = { instanceId: 'LR330:A', stage: 'DISCONNECT', isConnected: false, isProcessing: false };
+    expect(await told('processingState')).toMatchObject([left]);
+    expect(ext.connected).toBe(true);
+  },
+);
 
 test('a report of the state alone keeps everything else that the native side knows of the machine', async () => {
   const { connect } = await createService();
