@@ -48,7 +48,9 @@ export async function startRelay(
     const succeed = (data: unknown) => send(socket, { type: 'response', data: { id, code: 0, data } });
     const fail = (error: unknown) => {
       const message = error instanceof Error ? error.message : String(error);
-      console.warn(`[phone] ${service}.${method} failed: ${message}`);
+      // The page often deletes and reads files that may not exist.
+      if ((error as NodeJS.ErrnoException | undefined)?.code !== 'ENOENT')
+        console.warn(`[phone] ${service}.${method} failed: ${message}`);
       send(socket, { type: 'response', data: { id, code: -1, message } });
     };
     const caller: Caller = {

@@ -40,9 +40,11 @@ test('a newer correction is not the older one that the web view has kept, and an
 
   // The phone has lost its power: half of the file is left, but its mark is complete.
   stored = correction;
-  files.set('/App/correction.json', '{"shi');
-  await downloadConsistencyFromCloud(ext);
-  expect(files.get('/App/correction.json')).toBe(correction);
+  for (const mark of [correction, 'local-1']) {
+    files.set('hash.txt', mark).set('/App/correction.json', '{"shi');
+    await downloadConsistencyFromCloud(ext);
+    expect(files.get('/App/correction.json')).toBe(correction);
+  }
 
   // The user has corrected the camera since. But the phone can't tell what the mark says, or whether it exists.
   stored = '{"shift":3}';

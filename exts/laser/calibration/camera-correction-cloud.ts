@@ -118,7 +118,10 @@ async function readLocal(ext: CorrectedLaser) {
   const { fileHelper } = ext;
   const { consistencyHashPath: mark } = ext.snResourcePath;
   const hash = (await fileHelper.exists(mark)) ? await fileHelper.readString(mark) : '';
-  return { hash: String(hash ?? '').trim(), exists: await hasWhole(fileHelper, correctionOf(ext)) };
+  const correction = correctionOf(ext);
+  // After a power loss the phone may have kept half of the file, and could no longer correct any photo.
+  const exists = (await hasWhole(fileHelper, correction)) && (await isWholeJson(fileHelper, correction));
+  return { hash: String(hash ?? '').trim(), exists };
 }
 
 /** Takes over another phone's correction, unless this phone has one that the cloud never got. Never fails. */
@@ -134,9 +137,7 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     if (local.exists && local.hash.startsWith(LOCAL)) {
       return ext.logInfo(`${LOG} 本地未同步，跳过下载`, { localHash: local.hash });
     }
-    const isSame = local.exists && record.fileHash && record.fileHash === local.hash;
-    // After a power loss the phone may have kept half of the file, and could no longer correct any photo.
-    if (isSame && (await isWholeJson(fileHelper, correctionOf(ext)))) {
+    if (local.exists && record.fileHash && record.fileHash === local.hash) {
       return ext.logInfo(`${LOG} 本地与服务端一致，跳过下载`);
     }
     // All corrections have the same address, for which web views would answer with an old copy.

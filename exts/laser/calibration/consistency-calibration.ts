@@ -80,7 +80,9 @@ export class ConsistencyCalibration {
   async ensureModel(): Promise<string> {
     const { fileHelper, config, appDataPath } = this.ext;
     const path = `${appDataPath}/${HOLE_MODEL}`;
-    if (await fileHelper.exists(path)) return path;
+    // A full phone, or one that has lost its power, may have kept an empty file.
+    const isEmpty = async () => (await fileHelper.statFile(HOLE_MODEL))?.size === 0;
+    if ((await fileHelper.exists(path)) && !(await isEmpty())) return path;
     const address = config.consistencyModelAssetUrl;
     if (!address) throw new Error('consistencyModelAssetUrl 未注入，当前设备包未内置一致性校准模型');
     const response = await fetch(address);

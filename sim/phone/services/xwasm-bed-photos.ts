@@ -35,7 +35,7 @@ export function bedPhotoKit({ files }: PhoneContext): NativeService {
     },
     /** Finds out how far the camera has moved since it was built in. */
     SmartCardConsistencyGenerateConsistencyJsonSync: async ([photo, model, result, preview]: string[]) => {
-      await readFile(files.onDisk(model!));
+      if (!(await readFile(files.onDisk(model!))).length) return { code: 1, message: 'no model' };
       const picture = await readPicture(photo!);
       const { found, shift } = findHoles(picture);
       if (found.length < FEWEST_HOLES) return { code: 1, message: 'too few holes' };
