@@ -5,8 +5,8 @@ import { whenNpmEnds } from './when-npm-ends.mjs';
 /*
  * Lets simulated users do anything at any time around the machines, and reports where a job doesn't go as the app says:
  * "npm run walks -- LR360 Gavro --seed 100 --count 50". A reported walk is repeated by its seed, or by its steps:
- * "npm run walks -- Gavro --steps 'upload, button, cancel +300, button'". Some machines of a model differ in the ways of
- * sim/machines/machine.ts: "--machine 'answersFirst, oneJob, orderDelay=1300'".
+ * "npm run walks -- Gavro --steps 'upload, button, cancel +300, button'". Switches of
+ * sim/machines/machine.ts make the machine behave in another way: "--machine 'answersFirst, oneJob, orderDelay=1300'".
  */
 const { values, positionals } = parseArgs({
   allowPositionals: true,

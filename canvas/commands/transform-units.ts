@@ -9,7 +9,7 @@ import {
 import { applyWorldMatrixToAll } from '../displays/transforms';
 import { matrixOf, rotation, rotationAboutPoint, scaling, translation } from '../geometry/matrix';
 import { emptyBounds } from '../geometry/rects';
-import { takenSize } from '../geometry/sizes';
+import { resizableSides } from '../geometry/sizes';
 import type { Bounds, Point, Size } from '../geometry/types';
 import { indexByGroup } from '../selection/units';
 
@@ -42,7 +42,7 @@ export function resizeDisplays(
     const box = boxOf(unit, options);
     const own = { width: box.innerBounds.width / view.zoom, height: box.innerBounds.height / view.zoom };
     if (!(own.width > 0 && own.height > 0)) continue;
-    const { width, height } = takenSize(options, own);
+    const { width, height } = resizableSides(options, own);
     const factor = (wanted: number | undefined, length: number) =>
       wanted !== undefined && Math.abs(wanted) > NO_LENGTH ? wanted / length : 1;
     let sx = factor(width, own.width);

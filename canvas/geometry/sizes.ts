@@ -20,7 +20,7 @@ const isGiven = (side: number | undefined): side is number => Number.isFinite(si
  * Leaves out the width of an upright line, and the height of a level one. The line's box is 0.001 mm wide there. A line that
  * is enlarged until its box is 50 mm wide would be kilometres long.
  */
-export function takenSize({ width, height }: Partial<Size>, own: Size): Partial<Size> {
+export function resizableSides({ width, height }: Partial<Size>, own: Size): Partial<Size> {
   const isLine = (side: number, length: number) => side < 0.01 && side < length / 100;
   return {
     width: isLine(own.width, own.height) ? undefined : width,

@@ -53,13 +53,13 @@ export function adaptMText(record: OldTextRecord): TextPatch {
   const shift = blockHeight - height;
   const fontSize = mmToPT(height / splitTextToLines(text).length);
   // Today a text's size follows from its scale. Only how far it is stretched and mirrored is taken from the old one.
-  const factor = scale && fontSize / REFERENCE_FONT_SIZE / Math.abs(scale.y);
+  const factor = fontSize / REFERENCE_FONT_SIZE / Math.abs(scale?.y ?? 1);
   return {
     ...record,
     height,
     x: x - shift * Math.sin(degToRad(angle)),
     y: y + shift * Math.cos(degToRad(angle)),
-    scale: scale && { x: factor! * scale.x, y: factor! * scale.y },
+    scale: scale && { x: factor * scale.x, y: factor * scale.y },
     style: {
       ...style,
       fontSize,

@@ -41,8 +41,8 @@ export class UpdateRun {
 
   /**
    * Throws at once while another update runs. The result resolves when this one is over, whether it has worked or not. With
-   * `isUnderWay`, the machine installs already, and nothing is sent: the phone may have ended the page that began this, or
-   * another phone has.
+   * `isUnderWay` nothing is sent, as the machine already installs what another phone, or an earlier page of this one, has
+   * sent.
    */
   start({ isUnderWay = false } = {}): Promise<void> {
     const { firmware } = this;

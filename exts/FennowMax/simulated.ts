@@ -143,7 +143,7 @@ function takeProgram(
   });
 }
 
-/** Moves are counted by the place of the red cross. The laser sits to its right, in mm. */
+/** The machine moves its red cross to the place that it is told. The laser burns this far to the right of it, in mm. */
 const BESIDE_CROSS = { x: 29, y: 0 };
 
 function fennowWays(machine: Machine): MachineWays {

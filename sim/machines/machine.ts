@@ -45,7 +45,7 @@ const initialSwitches = {
   answerTravel: 0,
   /** How late the machine begins what it was ordered. A stop can arrive before that. */
   orderDelay: 0,
-  /** The machine confirms an order before it begins it late, and loses a stop in between. */
+  /** The machine confirms an order at once, though it begins it late, and loses a stop in between. */
   answersFirst: false,
   /** The machine takes no job while it has another one, even if that one only waits. */
   oneJob: false,

@@ -11,8 +11,8 @@ import {
   alignOffset,
   fitWithin,
   limitSize,
+  resizableSides,
   type SizeLimits,
-  takenSize,
 } from '../../geometry/sizes';
 import type { Point, Size } from '../../geometry/types';
 import { DrawEvent } from '../../vocab/events';
@@ -108,7 +108,7 @@ function contentSize({ worldWidth, worldHeight, worldPadding }: CanvasView): Siz
 
 function targetSize(own: Size, view: CanvasView, options: PlaceOptions): Size {
   const { fitSize, fitToViewPort, fitViewportRatio = 1 } = options;
-  let { width, height } = takenSize(options, own);
+  let { width, height } = resizableSides(options, own);
   if (fitSize) {
     const wanted = { width: width ?? own.width, height: height ?? own.height };
     ({ width, height } = limitSize(wanted, fitSize));

@@ -15,7 +15,7 @@ import {
 import { OrientedBounds } from '../../geometry/oriented-bounds';
 import { degToRad } from '../../geometry/points';
 import { boundsToRect } from '../../geometry/rects';
-import { takenSize } from '../../geometry/sizes';
+import { resizableSides } from '../../geometry/sizes';
 import type { Matrix } from '../../geometry/types';
 import { filterTransformDisplays } from '../transform';
 import { scaleStep } from './steps';
@@ -107,7 +107,7 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
     const { view } = context;
     const start = new OrientedBounds(boundsToRect(this.worldGroupBounds));
     const { width: oldWidth, height: oldHeight } = start.innerBounds;
-    const { width, height } = takenSize({ width: toWidth, height: toHeight }, start.innerBounds);
+    const { width, height } = resizableSides({ width: toWidth, height: toHeight }, start.innerBounds);
     // A side without a size, or with 0, stays as it is.
     const wanted = { width: width || oldWidth, height: height || oldHeight };
     if (isLocked && width) wanted.height = (width * oldHeight) / oldWidth;

@@ -46,12 +46,10 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     else currentStep.value = offer?.forceUpdate ? CHANGE_LOG_FORCE : CHANGE_LOG;
   }
 
-  /**
-   * Offered an update that is already being installed, a user might switch the machine off. Nobody could tell afterwards
-   * whether accessories have taken theirs.
-   */
+  /** A user who is offered an update that is already being installed might switch the machine off. */
   async function followInstallation() {
     const { isForAccessories, lock, run } = firmware;
+    // Nobody could tell afterwards whether accessories have taken their update.
     if (!offer?.shouldUpdate || isForAccessories) return;
     const isUnderWay = run.isToldToInstall || (await run.isInstalling());
     if (isUnderWay && !lock.isHeld && firmware.isShowFirmwareUpdate) await run.start({ isUnderWay });

@@ -100,7 +100,7 @@ export class FixedFiles {
     const copied = job && (await this.contentOf(name, job));
     if (!copied) return this.contentOf(name);
     const file = await this.ext.fileHelper.statFile(`task/${name}`);
-    // With the time of another file, that one would count as damaged.
+    // Another file's time doesn't belong to this content: with it, that file would count as damaged.
     return contentAt(file?.size === Number.parseInt(copied, 10) ? file.mtimeMs : undefined, copied);
   }
 

@@ -19,12 +19,6 @@ export async function readJobText({ appDataPath, fileHelper }: Phone, path: stri
   return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
 }
 
-/** The job whose files lie in the folder. */
-export async function openJob(phone: Phone, folder: string): Promise<PreparedJob> {
-  const design = JSON.parse((await readJobText(phone, folder + DESIGN)) || 'null') as JobDesign | null;
-  return { folder, design: design ?? undefined };
-}
-
 /**
  * Whether the program still has the content that was noted. A phone that loses its power right after it was written may keep
  * half of it, or only zeros.
@@ -36,6 +30,12 @@ export async function isProgramKept(
 ): Promise<boolean> {
   const found = await contentOf(fileHelper, appDataPath, path);
   return found === undefined || isSameContent(contentAt(undefined, found), noted);
+}
+
+/** The job whose files lie in the folder. */
+export async function openJob(phone: Phone, folder: string): Promise<PreparedJob> {
+  const design = JSON.parse((await readJobText(phone, folder + DESIGN)) || 'null') as JobDesign | null;
+  return { folder, design: design ?? undefined };
 }
 
 /** The same for a job from before a restart of the app. `noted` is the content that its program had. */

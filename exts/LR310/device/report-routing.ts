@@ -1,7 +1,7 @@
 import { isRecord, withoutNulls } from '@/common/records';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isProcessingState } from '@/ext-framework/core/job/processing-state';
-import { doubtRest } from '@/ext-framework/core/reports/work-reports';
+import { doubtRest, FRAMING } from '@/ext-framework/core/reports/work-reports';
 import type { AlarmRecord } from '../alarms';
 import { alarmModules, alarmRecords } from '../alarms';
 import { toNumber } from '../focus/thickness';
@@ -44,12 +44,12 @@ const statusHandlers: Readonly<Partial<Record<string, Handler>>> = {
 };
 
 function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
-  const frameState = mentions(info, 'framing') && !ext.isWorkPrepare ? FRAME_STATES[type] : undefined;
+  const frameState = mentions(info, FRAMING) && !ext.isWorkPrepare ? FRAME_STATES[type] : undefined;
   // A late report of the frame before the job must not hide that the machine burns.
   if (frameState === 'IDLE' && isProcessingState(ext)) return void ext.emit('STATE_DOUBTED', 0);
   const isJob = mentions(info, 'working');
   // The report names neither a job nor a frame, so the machine is asked.
-  if (!isJob && !mentions(info, 'framing')) ext.emit('STATE_DOUBTED', 0);
+  if (!isJob && !mentions(info, FRAMING)) ext.emit('STATE_DOUBTED', 0);
   const state = frameState ?? (isJob ? toState(type) : undefined);
   if (!state) return;
   ext.updateCurrentStatus(state);

@@ -150,6 +150,7 @@ export class PrintStart {
     } catch (error) {
       if (ordered.aborted) return undefined;
       const refusal = this.refuse(error);
+      // Refusals that the user can answer have codes of their own.
       isQuestion = refusal.code !== -1;
       return refusal;
     } finally {

@@ -1,3 +1,4 @@
+import { FRAMING } from '@/ext-framework/core/reports/work-reports';
 import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import { PieceMeasurement } from '@/ext-framework/core/state/piece-measurement';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
@@ -56,7 +57,7 @@ export class JobHeight {
     this.last = new KeptValue<Heights | undefined>(ext, 'jobHeight', undefined);
     this.measured = new PieceMeasurement(ext, 'measuredHeight');
     ext.on('WORK_PREPARED', ({ info } = {}) => {
-      if (info !== 'framing') this.noteArrival();
+      if (info !== FRAMING) this.noteArrival();
     });
     ext.on('disconnect', () => {
       // While the machine is disconnected, somebody may focus. But a running job may still be interrupted.
@@ -68,10 +69,10 @@ export class JobHeight {
       if (ext.control.isMoving) this.noteFocus();
     });
     ext.on('WORK_STARTED', ({ info } = {}) => {
-      if (info !== 'framing') this.unknownStart &&= 'begun';
+      if (info !== FRAMING) this.unknownStart &&= 'begun';
     });
     ext.on('WORK_STOPED', ({ info } = {}) => {
-      if (info === 'framing') return;
+      if (info === FRAMING) return;
       void this.noteOthersEnd(false);
       if (this.unknownStart === 'begun') {
         this.last.value = { start: NOWHERE, lowest: 0, highest: AXIS_END };
@@ -80,7 +81,7 @@ export class JobHeight {
     });
     // After a complete job the head stands right, too, unless the job had heights of its own.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
-      if (info === 'framing') return;
+      if (info === FRAMING) return;
       void this.noteOthersEnd();
       this.unknownStart = undefined;
       // The next piece may be another one.

@@ -4,6 +4,7 @@ import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { FRAMING } from '@/ext-framework/core/reports/work-reports';
 import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -56,7 +57,7 @@ export class PowerFailure {
     this.task = new KeptValue(ext, 'powerFailureTask', '');
     ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
     ext.on('WORK_PREPARED', ({ info } = {}) => {
-      if (!this.isKnown || info === 'framing') return;
+      if (!this.isKnown || info === FRAMING) return;
       if (this.next === 'none') this.next = 'waits';
       this.withdraw();
     });

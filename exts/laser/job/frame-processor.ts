@@ -2,6 +2,7 @@ import type { Logger } from '@/common/log';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { WalkBorderMode } from '@/ext-framework/contract/planning';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
+import { FRAMING } from '@/ext-framework/core/reports/work-reports';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { boxOfRect } from '@/gcode/job/bounds';
@@ -35,7 +36,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     super(ext);
     this.logger = ext.createLogger('[加工]');
     for (const type of workReports) {
-      ext.on(type, ({ info } = {}) => ext.delivery.frames.hold(type === 'WORK_PAUSED' && info === 'framing'));
+      ext.on(type, ({ info } = {}) => ext.delivery.frames.hold(type === 'WORK_PAUSED' && info === FRAMING));
     }
   }
 

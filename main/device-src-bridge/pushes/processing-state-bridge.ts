@@ -35,8 +35,8 @@ export class ProcessingStateBridge {
     this.processingStateUnsub = undefined;
     this.lastState = '';
     if (!this.processingStateBridgeEnabled) return;
-    // The user has left the machine. It may stay connected, but nobody follows it any more, and the next one may tell no
-    // state that would replace its last one, as a heat press.
+    // The user has left the machine. It may stay connected, but nobody follows it any more. The next one may have no state
+    // that would replace its last one: a heat press has none.
     const isSilent = !ext?.processManager && !this.device.currentStatus.value;
     if (isSilent && this.told?.isConnected && this.told.instanceId !== ext?.instanceId) {
       const { taskId, snCode, instanceId } = this.told;
