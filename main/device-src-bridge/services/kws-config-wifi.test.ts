@@ -56,7 +56,10 @@ test('whether a machine works is not guessed while the cloud does not tell', asy
   await expect(service.isAtWork('A')).rejects.toThrow('does not tell');
 });
 
-test('a machine that is tapped while the phone still asks for a permission is connected', async () => {
+test.each([
+  { when: 'the phone still asks for a permission', isOpen: [true] },
+  { when: 'Bluetooth was switched on after the phone was asked', isOpen: [false, true] },
+])('a machine that is tapped is connected, though $when', async ({ isOpen }) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const yes = async () => true;
@@ -67,7 +70,7 @@ test('a machine that is tapped while the phone still asks for a permission is co
       isAndroid: () => false,
       permission: { isLocationOpen: yes, isGrantedLocationPermission: yes, isAccuracyLocationOpen: yes },
       bluetooth: () => ({
-        isOpenBluetooth: yes,
+        isOpenBluetooth: async () => isOpen.shift(),
         isGrantedBluetoothPermission: async () => -1,
         grantBluetoothPermission: () => sleep(5000).then(yes),
       }),
@@ -77,7 +80,7 @@ test('a machine that is tapped while the phone still asks for a permission is co
   const service = new KwsConfigWifi({ createViewModel } as never);
   service.checkPermission();
   service.connectDevice('A', 'Tarvo');
-  await vi.advanceTimersByTimeAsync(7000);
+  await vi.advanceTimersByTimeAsync(12_000);
   expect(connectBlueToothDevice).toHaveBeenCalledOnce();
 });
 

@@ -13,7 +13,7 @@ import { LegacyDialect } from './run/legacy-dialect';
 import { MachineFinder } from './run/machine-finder';
 import { regionCode, timeZoneName } from './run/phone-locale';
 import type { Dialect, ProvisioningRun, ProvisioningServices } from './run/provisioning-run';
-import { checkBlePermissions } from './run/readiness';
+import { checkBlePermissions, isReady } from './run/readiness';
 import {
   BleConnectStatus,
   type BleDevice,
@@ -46,10 +46,7 @@ export class BleConfigWifiViewModel
   private hasAnswered = false;
   /** The Wi-Fi network whose remembered password was asked for last. */
   private chosenWifi = '';
-  /**
-   * The running or last check of the phone's permissions. A connect has to wait for it, as the native screens aren't told
-   * when it ends.
-   */
+  /** The running or last check of the phone's permissions. */
   private readiness: Promise<void> | undefined;
   private readonly startBleConfigWifiTimer = new Deadline();
   private readonly finder = new MachineFinder(this, (name) => this.current.setMachine(name));
@@ -108,10 +105,7 @@ export class BleConfigWifiViewModel
   protected setEventHandler(): void {
     const phone = () => this.services.phone;
     this.on(events.ResetStateEvent, ({ isNeedResetPermission }) => this.resetState(isNeedResetPermission));
-    this.on(events.CheckPermissionEvent, () => {
-      this.readiness = checkBlePermissions(phone()).then((readiness) => this.takeReadiness(readiness));
-      return this.readiness;
-    });
+    this.on(events.CheckPermissionEvent, () => this.checkReadiness());
     this.on(events.ScanAndConnectDeviceEvent, ({ deviceType }) => {
       this.takeOverLink();
       return this.finder.scanAndConnect(deviceType);
@@ -124,7 +118,7 @@ export class BleConfigWifiViewModel
     this.on(events.ConnectDeviceEvent, (device) => {
       // The native screens may offer a machine that an earlier set-up has found.
       this.takeOverLink();
-      return this.finder.connect(device, this.readiness);
+      return this.finder.connect(device, this.confirmReadiness());
     });
     this.on(events.DisconnectDeviceEvent, () => {
       this.binder.giveUp();
@@ -201,6 +195,21 @@ export class BleConfigWifiViewModel
     const { CONNECTED, DISCONNECTED } = BleConnectStatus;
     this.updateState({ connectStatus: isConnected ? CONNECTED : DISCONNECTED });
     if (!isConnected) this.current.releasePairingEnd();
+  }
+
+  private checkReadiness(): Promise<void> {
+    const { phone } = this.services;
+    this.readiness = checkBlePermissions(phone).then((readiness) => this.takeReadiness(readiness));
+    return this.readiness;
+  }
+
+  /**
+   * The native screens are told neither when a check ends nor what it has found. So a connect waits for it, and if something
+   * was missing, asks once more: the user may have switched it on since.
+   */
+  private async confirmReadiness(): Promise<void> {
+    await this.readiness;
+    if (!isReady(this.uiState)) await this.checkReadiness();
   }
 
   private async takeReadiness(readiness: Readiness): Promise<void> {

@@ -1,3 +1,4 @@
+import { withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { cloudCaptcha } from '@/main/settings';
 
@@ -17,23 +18,40 @@ declare global {
   var AWSC: NvcLoader | undefined;
 }
 
-/** Loads the provider's script in the background. Without it, only signing in with a captcha fails. */
-export function loadNvcScript(): void {
+const UNAVAILABLE = { code: 1002, message: '阿里云人机交互脚本加载失败' };
+const SCRIPT_ID = 'alicloudNCPC';
+const TIMEOUT = 30_000;
+
+/** Completes when the captcha can be used, or the script can't be loaded. Without it, only signing in with a captcha fails. */
+export function loadNvcScript(): Promise<void> {
+  document.getElementById(SCRIPT_ID)?.remove();
   const script = document.createElement('script');
-  script.id = 'alicloudNCPC';
+  script.id = SCRIPT_ID;
   script.async = true;
   script.src = cloudCaptcha.scriptUrl;
-  script.onload = () => {
-    globalThis.AWSC?.use('nvc', (module) => {
-      globalThis.nvc = module.init({ appkey: cloudCaptcha.appkey, scene: cloudCaptcha.scene });
-    });
-  };
-  script.onerror = () => logger.error('请求阿里云人机交互脚本失败');
-  document.head.append(script);
+  return new Promise((resolve) => {
+    script.onload = () => {
+      // Some networks answer with their own sign-in page.
+      if (!globalThis.AWSC) return resolve();
+      globalThis.AWSC.use('nvc', (module) => {
+        globalThis.nvc = module.init({ appkey: cloudCaptcha.appkey, scene: cloudCaptcha.scene });
+        resolve();
+      });
+    };
+    script.onerror = () => {
+      logger.error('请求阿里云人机交互脚本失败');
+      resolve();
+    };
+    document.head.append(script);
+  });
 }
 
-export function getNVCToken(): Promise<string> {
+async function readToken(): Promise<string> {
+  // The phone may have been offline when the app was started.
+  if (!globalThis.nvc) await loadNvcScript();
   const { nvc } = globalThis;
-  if (!nvc) return Promise.reject({ code: 1002, message: '阿里云人机交互脚本加载失败' });
+  if (!nvc) throw UNAVAILABLE;
   return new Promise((resolve) => nvc.getNVCValAsync(resolve));
 }
+
+export const getNVCToken = (): Promise<string> => withTimeout(readToken, TIMEOUT, UNAVAILABLE);

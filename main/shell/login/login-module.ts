@@ -17,7 +17,7 @@ export const LoginModule: AppModule = {
     },
   ],
   async appInit() {
-    loadNvcScript();
+    void loadNvcScript();
   },
   appInstall() {
     useLoginService();

@@ -4,6 +4,7 @@ import { Deadline } from './deadline';
 import { isNear, isOfModel, strongestDevice, withDevice } from './device-search';
 import { NO_ANSWER } from './error-messages';
 import type { ProvisioningRun } from './provisioning-run';
+import { isReady } from './readiness';
 import { BleConnectStatus, type BleDevice, ConfigWifiStep } from './run-state';
 
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
@@ -84,10 +85,7 @@ export class MachineFinder {
     const isCurrent = () => attempt === this.attempts;
     if (readiness) await readiness;
     if (!isCurrent()) return;
-    const { isGpsOn, isBluetoothOpen, hasLocationPermission, hasBluetoothPermission } = run.uiState;
-    if (isGpsOn && isBluetoothOpen && hasLocationPermission && hasBluetoothPermission) {
-      await this.openLink(uuid, name, isCurrent);
-    }
+    if (isReady(run.uiState)) await this.openLink(uuid, name, isCurrent);
     if (isCurrent()) run.updateState({ isScanAndConnectDevice: false });
   }
 

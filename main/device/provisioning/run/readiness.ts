@@ -58,6 +58,12 @@ async function holds(question: () => Promise<unknown>): Promise<boolean> {
   }
 }
 
+export function isReady(found: Readiness): boolean {
+  return (
+    found.isGpsOn && found.isBluetoothOpen && found.hasLocationPermission && found.hasBluetoothPermission
+  );
+}
+
 /** Asks the user for permissions that he was never asked for. */
 export async function checkBlePermissions(phone: PhoneSettings): Promise<Readiness> {
   const needsNoLocation =
