@@ -231,6 +231,21 @@ test('a cancel also ends the job that replaces the frame while the cancel is bei
   expect(heard).toEqual(['frame', 'T1', 'stop', 'stop']);
 });
 
+test('a frame that was changed before a slow machine began it is ended each time', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ isStopped: () => isSeenToEnd(ext) });
+  ext.deviceInfo = { connected: true };
+  for (const name of ['frame', 'changed']) await delivery.orderFrame(delivery.beginFrame(), hear(name));
+  await delivery.stopFrame();
+  for (const state of ['FRAME_WORKING', 'IDLE', 'FRAME_WORKING', 'IDLE']) {
+    report(state);
+    await pass(100);
+  }
+  expect(heard).toEqual(['frame', 'changed', 'stop', 'stop', 'stop']);
+  report('FRAME_WORKING');
+  await pass(100);
+  expect(heard).toHaveLength(5);
+});
+
 test('a frame may have the name of the last job, unless that was cancelled and may go on', async () => {
   const { delivery, hear, report } = createMachine({ framesAsJob: true });
   report('START_PROCESS', 'T1');

@@ -19,8 +19,8 @@ interface SentJob {
   /** The task that the machine had reported before the order, and the work that was unwanted then. */
   taskBefore: string;
   unwantedBefore: ReadonlySet<UnwantedWork>;
-  /** The job that this one has replaced before the machine reported it: a slow machine may still begin it. */
-  replaced: string;
+  /** The jobs that this one has replaced before the machine reported them: a slow machine may still begin them. */
+  replaced: readonly string[];
 }
 
 /** Tells whether the job that the machine has is the one that this app has sent last. */
@@ -52,7 +52,7 @@ export class JobWatch {
       isGone: false,
       taskBefore: this.taskAtWork(),
       unwantedBefore: new Set(unwanted),
-      replaced: before?.isSeen === false ? before.taskId : '',
+      replaced: before?.isSeen === false ? [...before.replaced, before.taskId] : [],
     };
     this.job = job;
     this.shownTask = taskId;
@@ -111,10 +111,9 @@ export class JobWatch {
     return this.job?.isSeen === false;
   }
 
-  /** The job that this one has replaced, if the machine has not named that either. */
-  get replaced(): string {
-    const { replaced = '' } = this.job ?? {};
-    return this.named.has(replaced) ? '' : replaced;
+  /** The jobs that this one has replaced, as far as the machine has not named them either. */
+  get replaced(): readonly string[] {
+    return (this.job?.replaced ?? []).filter((taskId) => !this.named.has(taskId));
   }
 
   /** Whether the machine had this task, or a frame, before the present one. Not all its reports need to name a job alike. */

@@ -39,6 +39,8 @@ export class MachineHalts extends MachineStops {
     const isCancel = halt === 'stop' && kind === 'job';
     if (isCancel && this.isStopping && !this.stopping.has('job')) {
       this.isCancelDue = [...this.open].some((each) => this.mayBeginLate(each));
+      // The end of the frame leaves a job alone that the machine has not begun yet.
+      this.tasks.haltUnseen('job');
     }
     if (halt === 'stop') this.stopping.add(kind);
     if (isCancel) this.tasks.unwanted.stopInsteadOfPause();

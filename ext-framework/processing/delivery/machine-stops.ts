@@ -144,7 +144,7 @@ export abstract class MachineStops extends MachinePauses {
       return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
     };
     this.isStopConfirmed = false;
-    // The machine may begin this before it is seen to have stopped.
+    // What the machine has not begun yet may begin before the stop is confirmed.
     this.haltUnseen(kind);
     try {
       if (!(await hasStopped())) {

@@ -177,9 +177,9 @@ export class TaskWatch {
     if (kinds.includes('frame') && this.frames.isDue) this.haltWhenSeen({ kind: 'frame' });
   }
 
-  /** The same for the job that was replaced by it. */
+  /** The same for the jobs that were replaced by it. */
   haltReplaced(): void {
-    this.unwanted.addNamed(this.jobs.replaced);
+    for (const taskId of this.jobs.replaced) this.unwanted.addNamed(taskId);
   }
 
   /**
@@ -315,7 +315,9 @@ export class TaskWatch {
     // If somebody continues a paused job later, he wants it.
     const isPaused = !isCancelled && (hasEnded || this.lastState === 'PAUSE_PROCESS');
     const isForNextStep = this.isBetweenSteps && latest?.state === 'atWork';
+    // A slow machine that was told to frame twice may begin the second frame behind the first.
+    const isForNextFrame = done.kind === 'frame' && this.frames.isDue;
     if (!(undo === 'stop' ? hasEnded : isPaused)) this.follow();
-    else if (!isForNextStep) this.unwanted.remove(done);
+    else if (!isForNextStep && !isForNextFrame) this.unwanted.remove(done);
   }
 }
