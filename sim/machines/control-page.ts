@@ -29,7 +29,7 @@ export const controlPage = `<!doctype html>
   canvas { width: 100%; margin-top: .75rem; border-radius: 10px; background: #f4ead8 }
 </style>
 <h1>Simulated machines</h1>
-<p><a id="phone" target="_blank">The phone's screen</a>, where the machines ask for their button.</p>
+<p><a id="phone" target="_blank">The phone's screen</a> says when a machine's button has to be pressed.</p>
 <main></main>
 <template>
   <article>
