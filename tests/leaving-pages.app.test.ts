@@ -46,6 +46,18 @@ test('"back" leaves neither the connect guide nor a report over the next page', 
   expect(await page.evaluate(() => getComputedStyle(document.body).overflow)).toBe('visible');
 });
 
+test('who has tapped a machine that does not answer can go back at once, perhaps to stop another one', async () => {
+  const silent = machines.machineOf('PV210SIM0030');
+  silent.setSwitches({ silent: true });
+  await button('打开设备连接框').click();
+  await popup.getByRole('listitem').filter({ hasText: silent.name }).first().click();
+  await page.getByText('Connecting', { exact: true }).waitFor();
+  await button('Back').click();
+  await expect.poll(() => popup.count()).toBe(0);
+  expect(await page.getByText('Connection failed').count()).toBe(0);
+  silent.setSwitches({ silent: false });
+});
+
 test.each([
   ['searches', 'Set up your Tarvo', ['scanBlueToothDevice', 'stopScanBlueToothDevice']],
   ['is linked', 'Choose a network', ['connectBlueToothDevice', 'stopScanBlueToothDevice']],

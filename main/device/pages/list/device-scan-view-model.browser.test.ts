@@ -93,6 +93,16 @@ it.each([
   },
 );
 
+it('a machine that connects after the user has left the list does not take the place of the current one', async () => {
+  vi.spyOn(deviceManager, 'lastTap', 'get').mockReturnValue(7);
+  const giveUp = vi.spyOn(deviceManager, 'giveUpTap');
+  connectExt.mockReturnValue(new Promise(() => {}));
+  void connect();
+  await vi.waitFor(() => expect(connectExt).toHaveBeenCalled());
+  model.onDestroy();
+  expect(giveUp.mock.calls).toEqual([[7]]);
+});
+
 it('fails for a machine that is no longer listed', async () => {
   await connect('2');
   expect(connectExt).not.toHaveBeenCalled();

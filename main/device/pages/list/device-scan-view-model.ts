@@ -57,6 +57,8 @@ export interface DeviceScanEffects {
 export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceScanEffects> {
   readonly DETECTION_FAIL_COUNT = 3;
   private readonly connectFailCount = new Map<string, number>();
+  /** The tap whose machine the user waits for. */
+  private openTap?: number;
   declare private list: ShownList;
 
   protected createState(): DeviceScanState {
@@ -85,6 +87,12 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
   override onDestroy(): void {
     super.onDestroy();
     onlineDeviceManager.stopScanDevice({}, this.list);
+    // He goes back to the current machine, perhaps to stop it. None may take its place just then.
+    this.giveUpTap();
+  }
+
+  private giveUpTap(): void {
+    if (this.openTap) deviceManager.giveUpTap(this.openTap);
   }
 
   /**
@@ -128,11 +136,10 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     this.updateState({ connectLoadingVisible: true });
     const device = onlineDeviceManager.findDevice(id);
     logger.log('[连接] 开始连接设备', { ip: device?.ip, sn: device?.sn });
-    let tap: number | undefined;
     // Once the machine waits for its button, the tap is not given up any more: a user who presses the button wants the
     // machine, however late that is.
     const endWatch = onAuthStateChange(({ state }) => {
-      if (state === 'waiting') tap = undefined;
+      if (state === 'waiting') this.openTap = undefined;
     });
     try {
       // A machine that is online is reached through the cloud without the permission. The user was told at the scan, and a
@@ -144,7 +151,7 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
       }
       if (!device?.ip && !device?.id) throw new Error('ip 无效');
       const connect = deviceManager.connectExt(device);
-      tap = deviceManager.lastTap;
+      this.openTap = deviceManager.lastTap;
       const ext = await withTimeout(connect, CONNECT_TIMEOUT, new Error('连接超时 20s'));
       // The app still tries to connect in the background, but the user expects the machine now.
       if (!ext.connected) throw new Error('the device cannot be reached');
@@ -153,10 +160,11 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
       this.connectFailCount.set(id, 0);
     } catch (error) {
       logger.error('[连接] 连接失败', error);
-      if (tap) deviceManager.giveUpTap(tap);
+      this.giveUpTap();
       this.handleConnectFailure(id, Boolean(device?.usbIp));
     } finally {
       endWatch();
+      this.openTap = undefined;
       this.updateState({ connectLoadingVisible: false });
     }
   }
