@@ -6,7 +6,7 @@ const activities = ['move', 'make', 'care', 'feed', 'update', 'reset'] as const;
 
 /** The offsets of the lights have another form once they were written. */
 const plain = (setting: unknown) =>
-  typeof setting === 'string' ? setting.replace(/^M531(.*)[RB]$/, '$1') : setting;
+  typeof setting === 'string' ? setting.replace(/^M531(.*)[RBP]$/, '$1') : setting;
 
 /**
  * What the app still blocks, or has not yet restored on the machine. Empty once everything is in order. `before` are the
