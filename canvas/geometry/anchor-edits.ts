@@ -9,6 +9,7 @@ import {
   HandleSlot,
   type Handles,
   isOpenEnd,
+  visibleHandle,
 } from './anchors';
 import { BezierNodeFitter } from './bezier-node-fitter';
 import { calcNodeControlPoints, calcNodeControlPointsAsymmetric } from './node-handles';
@@ -214,9 +215,12 @@ interface Fusion {
   removed: string;
 }
 
-/** The kept anchor takes over the removed one's handle on that side, so that the curve there stays the same. */
+/**
+ * The kept anchor takes over the removed one's handle on that side, so that the curve there stays the same. A handle that lies
+ * on its anchor goes along with it, as it would bend a straight line otherwise.
+ */
 function takeOver(kept: AnchorData, gone: AnchorData, slot: HandleSlot): AnchorData {
-  const handle = gone.controlPoints?.[slot];
+  const handle = gone.controlPoints?.[slot] && (visibleHandle(gone, slot) ?? kept.position);
   if (!handle && !kept.controlPoints?.[slot]) return kept;
   const joined = withHandle(kept, slot, handle);
   const [before, after] = joined.controlPoints!;

@@ -83,6 +83,11 @@ test('neighbours that an anchor is dropped on merge with it', () => {
   expect(names(mergeOverlapping(line, ['c'], 1).lists)).toEqual(['abcde']);
 });
 
+test('a straight line stays straight when an anchor is dropped beside its end', () => {
+  const corner = read('M0,0L60,0C65,0 70,5 70,10L70,60');
+  expect(write(mergeOverlapping(corner, ['b'], 20).lists)).toBe('M0,0L60,0L70,60');
+});
+
 test('removed anchors leave their neighbours joined, and no empty contours', () => {
   expect(names(removeAnchors(read(`${SQUARE}M50,0L60,0`), ['b', 'e', 'f']))).toEqual(['acd.']);
 });

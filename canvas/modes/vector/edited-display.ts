@@ -9,7 +9,14 @@ import { createDisplayFn } from '../../displays/factory';
 import { KGraphic } from '../../displays/k-graphic';
 import { HANDED_ON_KEYS } from '../../displays/style-record';
 import { matrixIn } from '../../displays/transforms';
-import { type AnchorList, type AnchorLists, toAnchorLists, toContour } from '../../geometry/anchors';
+import {
+  type AnchorList,
+  type AnchorLists,
+  HandleSlot,
+  toAnchorLists,
+  toContour,
+  visibleHandle,
+} from '../../geometry/anchors';
 import { IDENTITY } from '../../geometry/matrix';
 import { contourCommands, PathContours } from '../../geometry/path-contours';
 import { PathData } from '../../geometry/path-data';
@@ -36,7 +43,10 @@ export function readContours({ services, view }: CanvasContext, display: Display
 function isDrawn({ anchors, isClosed }: AnchorList): boolean {
   if (anchors.length < 2 && !isClosed) return false;
   return anchors.some(
-    ({ controlPoints, position }) => controlPoints || !pointsNear(position, anchors[0]!.position),
+    (anchor) =>
+      visibleHandle(anchor, HandleSlot.IN) ||
+      visibleHandle(anchor, HandleSlot.OUT) ||
+      !pointsNear(anchor.position, anchors[0]!.position),
   );
 }
 

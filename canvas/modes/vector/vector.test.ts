@@ -181,9 +181,12 @@ test('a path keeps its short lines and its loops when another of its nodes is mo
   expect(whole).toMatchObject({ dPath: `M0,0L40,0L60,60L0,0Z${details}` });
 });
 
-test('a short line is gone when one of its ends is put on the other', () => {
+test.each([
+  ['', 'M20,10L21.1,11.3'],
+  [' that is written as a curve', 'M20,10C20,10 21.1,11.3 21.1,11.3Z'],
+])('a short line%s is gone when one of its ends is put on the other', (_, line) => {
   const square = 'M0,0L40,0L40,40L0,0Z';
-  driver.load([{ ...DESIGN[0], id: 'whole', x: 0, y: 0, dPath: `${square}M20,10L21.1,11.3` }]);
+  driver.load([{ ...DESIGN[0], id: 'whole', x: 0, y: 0, dPath: `${square}${line}` }]);
   edit('whole');
   drag(21.1, 11.3, 20, 10);
   driver.canvas.onEsc();
