@@ -6,7 +6,6 @@ import type { DeviceApis, DeviceRequest } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceLink, Ext, ExtConnector } from '../../contract/ext';
 import type { ExtEventArgs } from '../../contract/ext-events';
-import type { ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
 import { busyStages } from '../../contract/job-stages';
 import type { MachineFrame, MachineJob } from '../../contract/machine-job';
 import { Orders } from '../../contract/orders';
@@ -16,7 +15,6 @@ import { CommonError, failureOf, raiseCommonError } from '../checks/common-error
 import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
 import { isAtWork, mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
-import { emitExtMsg } from '../messages/ext-message';
 import { askTogether } from '../reports/ask-together';
 import { FirstAnswers } from '../reports/first-answers';
 import { takeTurns } from '../runs/take-turns';
@@ -355,10 +353,5 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
 
   showNewFirmwareDialog(): void {
     this.ui.showNewFirmwareDialog(this);
-  }
-
-  /** Sends a message to the native screens. */
-  emitExtMsg<T extends ExtMessageType>(eventType: T, payload?: ExtMessagePayload<T>): void {
-    emitExtMsg(this, this.logger, eventType, payload);
   }
 }

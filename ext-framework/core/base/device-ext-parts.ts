@@ -19,8 +19,9 @@ import type { SegmentedProcess } from '../../processing/job/segmented-process';
 import type { EstimateOptions } from '../../processing/job/time-estimate';
 import type { WifiConfig } from '../ap-wifi/wifi-config';
 import { assertWithinBed } from '../checks/bed-limits';
-import { assertOutlined } from '../checks/lost-shapes';
+import { assertOutlined, lacksTabs } from '../checks/lost-shapes';
 import type { SpeedElement } from '../job/speed-table';
+import { showNativeWarning } from '../messages/native-warning';
 import { MachineRuns } from '../runs/machine-runs';
 import { Turns } from '../runs/turns';
 import { DataManager, type ExtData } from '../state/data-manager';
@@ -168,7 +169,9 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     return this.programs.generate(isFrameOnly, async () => {
       const result = await make();
       assertWithinBed(this, result.dataParser);
-      if (!isFrameOnly) assertOutlined(result.dataParser);
+      if (isFrameOnly) return result;
+      assertOutlined(result.dataParser);
+      if (lacksTabs(result.dataParser)) showNativeWarning(this, 'device.process.break_point_build_fail_tip');
       return result;
     });
   }

@@ -3,9 +3,11 @@ import type { Logger } from '@/common/log';
 import type { Translate } from '../../contract/app-context';
 import type { ExtDefinition } from '../../contract/definition';
 import type { KeepAliveMessageData } from '../../contract/ext-events';
+import type { ExtMessagePayload, ExtMessageType } from '../../contract/ext-messages';
 import type { ProcessingType } from '../../contract/processing';
 import type { DeviceErrorManager } from '../errors/device-error-manager';
 import { isMovingByState } from '../job/processing-state';
+import { emitExtMsg } from '../messages/ext-message';
 import { pageTextOf } from '../messages/native-warning';
 import { ExtBase } from './ext-base';
 import type { ExtContexts } from './ext-context-base';
@@ -95,6 +97,11 @@ export abstract class ExtMessageBase extends ExtBase {
   /** Shows the message on the named pages only, by default in the editor. */
   handleRouteMessage(message: ExtMessageOptions, routeNames?: string[]): ShownMessage | undefined {
     return this.routeMessages.show(message, routeNames);
+  }
+
+  /** Sends a message to the native screens. */
+  emitExtMsg<T extends ExtMessageType>(eventType: T, payload?: ExtMessagePayload<T>): void {
+    emitExtMsg(this, this.logger, eventType, payload);
   }
 
   showKeepAliveMessage(message: KeepAliveMessageData & { type?: string }): void {

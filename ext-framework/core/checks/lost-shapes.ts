@@ -16,3 +16,14 @@ export function assertOutlined({ elementsData }: Pick<JobDataParser, 'elementsDa
 function isLost({ type, path, dPath, text }: CanvasElement): boolean {
   return type === 'TEXT' && !path && !dPath && typeof text === 'string' && VISIBLE.test(text);
 }
+
+/**
+ * Whether the design asks for tabs, which hold the cut parts in their place. A job never has them: see `parseOutline` of
+ * `gcode/job/vector.ts`.
+ */
+export function lacksTabs({ elementsData }: Pick<JobDataParser, 'elementsData'>): boolean {
+  return elementsData.some(
+    ({ processingParams: { processingType, enableBreakPoint } }) =>
+      processingType === 'VECTOR_CUTTING' && enableBreakPoint === true,
+  );
+}

@@ -45,7 +45,7 @@ export function pageTextOf(ext: ExtMessageBase, key: string): string {
 }
 
 /** Shows a text over the native screens. */
-export function showNativeWarning(ext: DeviceExtBase, key: string, args?: Record<string, unknown>): void {
+export function showNativeWarning(ext: ExtMessageBase, key: string, args?: Record<string, unknown>): void {
   tellNative(ext, ext.formatMsg(key, args));
 }
 
@@ -55,7 +55,7 @@ export function showReachInWarning(ext: DeviceExtBase, key: string, args?: Recor
   tellNative(ext, working + ext.formatMsg(key, args));
 }
 
-function tellNative(ext: DeviceExtBase, text: string): void {
+function tellNative(ext: ExtMessageBase, text: string): void {
   const name = otherNameOf(ext);
   ext.emitExtMsg('ext:native:toast', {
     text: name ? `${name}: ${text}` : text,

@@ -270,6 +270,19 @@ const makeNative =
       return { code: 0, dataParser } as unknown as GenerateResult;
     });
 
+test('a design with tabs warns that its parts will drop, as no job has tabs', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const warn = vi.spyOn(ext, 'emitExtMsg');
+  const cut = { ...harmless, processingType: 'VECTOR_CUTTING' };
+  const withTabs = { ...cut, enableBreakPoint: true };
+  await ext.generatePrograms(false, makeNative('task/gcode.txt', cut));
+  await ext.generatePrograms(true, makeNative('task/border.txt', withTabs));
+  expect(warn).not.toHaveBeenCalled();
+  await ext.generatePrograms(false, makeNative('task/gcode.txt', withTabs));
+  const text = 'device.process.break_point_build_fail_tip';
+  expect(warn).toHaveBeenCalledExactlyOnceWith('ext:native:toast', { text, type: 'warning' });
+});
+
 test('a job that is prepared while another one is checked does not go to the machine unchecked, not even when a third follows', async () => {
   vi.stubGlobal('KWS', {});
   const ext = createLaser(SabloMaxExt);
