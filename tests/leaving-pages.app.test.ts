@@ -74,6 +74,26 @@ test.each([
   expect(await page.locator('.ovd-toast').count()).toBe(0);
 });
 
+test('who removes a machine can go back before the cloud answers, and is still told of a failure', async () => {
+  await openList();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
+  let fail = () => {};
+  const failed = new Promise<void>((resolve) => {
+    fail = resolve;
+  });
+  await page.route('**/unbind-device', (route) => failed.then(() => route.abort()));
+  await button('Remove device').click();
+  await button('Remove').click();
+  await page.getByText('Loading', { exact: true }).waitFor();
+  await button('Back').click();
+  await page.waitForURL(/deviceManage/);
+  fail();
+  await said(`Remove device ${laser.name}: `);
+  expect(page.url()).toContain('deviceManage');
+  await page.unroute('**/unbind-device');
+  await page.goBack();
+});
+
 test('the settings of a lost machine close, with what is open on them, and say why', async () => {
   await openList();
   await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();

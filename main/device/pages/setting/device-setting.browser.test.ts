@@ -10,12 +10,12 @@ import DeviceSetting from './DeviceSetting.vue';
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('while the cloud takes a machine from the account, the page says so and takes no taps', async () => {
+async function openSettings(machine: object) {
   const detail = { render: () => h('main') };
   const ext = Object.assign(new EventEmitter<{ unbindDevice: [] }>(), {
-    connected: false,
     deviceInfo: { id: '7' },
     commonApp: { DeviceDetail: detail },
+    ...machine,
   });
   vi.spyOn(deviceManager.sessionRegistry, 'find').mockReturnValue(ext as never);
   let refuse = (_: Error) => {};
@@ -34,12 +34,31 @@ test('while the cloud takes a machine from the account, the page says so and tak
   app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
   app.mount(document.body.appendChild(document.createElement('div')));
 
-  for (let tap = 0; tap < 2; tap++) ext.emit('unbindDevice');
   const isLocked = () => document.body.classList.contains('ovd-toast--unclickable');
+  return { app, ext, unbind, isLocked, refuse: () => refuse(new Error('no answer')) };
+}
+
+test('while the cloud takes a machine from the account, the page says so and takes no taps', async () => {
+  const { app, ext, unbind, isLocked, refuse } = await openSettings({ connected: false });
+  for (let tap = 0; tap < 2; tap++) ext.emit('unbindDevice');
   await vi.waitFor(() => expect([isLocked(), unbind.mock.calls.length]).toEqual([true, 1]));
-  refuse(new Error('no answer'));
+  refuse();
   await vi.waitFor(() => expect(isLocked()).toBe(false));
   app.unmount();
+});
+
+test('who leaves while the machine is still asked whether it works can tap on the next page', async () => {
+  let answer = () => {};
+  const hearState = () =>
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+  const { app, ext, unbind, isLocked } = await openSettings({ connected: true, delivery: { hearState } });
+  ext.emit('unbindDevice');
+  app.unmount();
+  answer();
+  await vi.waitFor(() => expect(unbind).toHaveBeenCalled());
+  expect(isLocked()).toBe(false);
 });
 
 test('a machine that was lost while its page was loaded leaves no empty page', async () => {
