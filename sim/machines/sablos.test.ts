@@ -44,6 +44,14 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   return { ext, machine, phone, told, origins, link };
 }
 
+/** The machine works on the job of another phone. */
+function beginOthers(machine: SimulatedMachine): void {
+  machine.configs.taskId = 'others';
+  machine.program = { motion: JOB };
+  machine.job.prepare({ kind: 'processing', taskId: 'others' });
+  machine.job.start();
+}
+
 /** Changes something after the machine has answered with the state of its parts, but before the app gets the answer. */
 function behindNextLook({ deviceCommandPort }: Lr310Ext, change: () => Promise<void>): void {
   const { getPeripheralStatus: ask } = deviceCommandPort;
@@ -720,14 +728,8 @@ describe('a job', () => {
     async (time) => {
       const machine = machineOf('QB7');
       machine.configs.taskId = '';
-      const beginOthers = () => {
-        machine.configs.taskId = 'others';
-        machine.program = { motion: JOB };
-        machine.job.prepare({ kind: 'processing', taskId: 'others' });
-        machine.job.start();
-      };
       const isFirst = time === 'for the first time';
-      if (isFirst) beginOthers();
+      if (isFirst) beginOthers(machine);
       const { ext, link } = await connect();
       if (!isFirst) {
         await ext.frame.start(JOB);
@@ -736,7 +738,7 @@ describe('a job', () => {
         if (time.includes('cancel'))
           await expect(ext.processManager.cancelProcessing()).rejects.toBeDefined();
         machine.job.stop();
-        beginOthers();
+        beginOthers(machine);
         await link.findLink();
       }
       await ext.frame.end();
@@ -744,6 +746,23 @@ describe('a job', () => {
       expect(machine.job.phase).toBe('running');
     },
   );
+
+  test('of another phone goes on when it has replaced one that was cancelled without a link', async () => {
+    machineOf('QB7').configs.taskId = '';
+    const { ext, machine, link } = await connect();
+    // The machine has not begun the job yet.
+    const reports = vi.spyOn(ext, 'deviceCmdParsing').mockReturnValue();
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
+    link.loseLink();
+    reports.mockRestore();
+    await expect(ext.processManager.cancelUpload()).rejects.toBeDefined();
+    machine.job.stop();
+    beginOthers(machine);
+    await link.findLink();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await sleep(100);
+    expect(machine.job.phase).toBe('running');
+  });
 
   test('goes on when the user turns to another machine, and a frame ends', async () => {
     const { ext, machine } = await connect();

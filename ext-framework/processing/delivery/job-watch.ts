@@ -137,8 +137,9 @@ export class JobWatch {
 
   private noteTask(job: SentJob, taskId: string): void {
     if (taskId === job.taskId) Object.assign(job, { isSeen: true, isGone: false });
-    // Until the machine reports the new job, it still names the one before.
-    else if (job.isAnswered && (job.isSeen || taskId !== job.taskBefore)) job.isGone = true;
+    // Until the machine reports the new job, it still names the one before, or begins one that this has replaced.
+    else if (job.isAnswered && (job.isSeen || ![job.taskBefore, ...job.replaced].includes(taskId)))
+      job.isGone = true;
   }
 
   private noteEnd(job: SentJob, state: 'FINISH_PROCESS' | 'CANCEL_PROCESS'): void {

@@ -111,6 +111,21 @@ describe('a cancelled upload', () => {
     expect(heard).toEqual(['T2', 'stop']);
   });
 
+  it('is stopped on a slow machine that has only just begun the job before it', async () => {
+    const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
+    for (const taskId of ['T1', 'T2']) {
+      const job = order(taskId);
+      await pass();
+      job.answer();
+      await job.ended;
+    }
+    report('START_PROCESS', 'T1');
+    await delivery.cancelUpload();
+    report('CANCEL_PROCESS', 'T1');
+    report('START_PROCESS', 'T2');
+    expect(heard).toEqual(['T1', 'T2', 'stop', 'stop']);
+  });
+
   it('does not stop the next job, which was sent while the phone broke the upload off', async () => {
     const { delivery, heard, order, pass } = createMachine();
     let fail!: (error: Error) => void;

@@ -195,9 +195,6 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
    * end of a frame would otherwise stop.
    */
   async renewTask(): Promise<void> {
-    // A job that was cancelled before it had a task has to be found without one.
-    const { hasNamelessCancel, jobs } = this.delivery;
-    if (this.reportedTaskId === '' && hasNamelessCancel && jobs.mayBeThere) return;
     const ask = () => withTimeout(this.getDeviceTaskId(), TASK_MS).catch(() => undefined);
     const { answer, renew } = await hearWhileAsking(this, async () => ({ taskId: await ask() }));
     const { taskId } = renew(answer);
