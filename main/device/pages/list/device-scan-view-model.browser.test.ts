@@ -103,6 +103,19 @@ it('a machine that connects after the user has left the list does not take the p
   expect(giveUp.mock.calls).toEqual([[7]]);
 });
 
+it('a machine is not connected if the user leaves the list before the phone allows the network', async () => {
+  let allow = (_: boolean) => {};
+  const answer = new Promise<boolean>((resolve) => {
+    allow = resolve;
+  });
+  vi.spyOn(PlatformUtil, 'requestNetPermission').mockReturnValue(answer);
+  const tapped = connect();
+  model.onDestroy();
+  allow(true);
+  await tapped;
+  expect(connectExt).not.toHaveBeenCalled();
+});
+
 it('fails for a machine that is no longer listed', async () => {
   await connect('2');
   expect(connectExt).not.toHaveBeenCalled();

@@ -149,6 +149,8 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
         logger.log('[连接] iOS 无网络权限');
         return;
       }
+      // The user may have left the list while the phone was asked.
+      if (!this._effectScope.active) return;
       if (!device?.ip && !device?.id) throw new Error('ip 无效');
       const connect = deviceManager.connectExt(device);
       this.openTap = deviceManager.lastTap;
