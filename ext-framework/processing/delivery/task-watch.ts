@@ -288,10 +288,10 @@ export class TaskWatch {
 
   private async endWork(work: UnwantedWork, undo: Halt): Promise<void> {
     this.isEnding = true;
-    // A frame that is reported like a job without a task: the cancelled job may still follow it.
-    const done = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
-    // Where frames are reported like jobs without a task, a job could pass for the frame. Its task may follow, and with the
-    // job of another phone it does so at once.
+    // Some machines report frames like jobs without a task. So this may only be the frame before the cancelled job, which may
+    // still follow.
+    const ended = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
+    // Or it is a job that passes for a frame until its task follows. With the job of another phone that comes at once.
     if (work.kind === 'frame' && this.requests.isFraming) {
       await pause(this.unwantedBefore ? NAME_MS : 0);
       // The machine may have begun the job meanwhile, which has replaced the frame.
@@ -316,8 +316,8 @@ export class TaskWatch {
     const isPaused = !isCancelled && (hasEnded || this.lastState === 'PAUSE_PROCESS');
     const isForNextStep = this.isBetweenSteps && latest?.state === 'atWork';
     // A slow machine that was told to frame twice may begin the second frame behind the first.
-    const isForNextFrame = done.kind === 'frame' && this.frames.isDue;
+    const isForNextFrame = ended.kind === 'frame' && this.frames.isDue;
     if (!(undo === 'stop' ? hasEnded : isPaused)) this.follow();
-    else if (!isForNextStep && !isForNextFrame) this.unwanted.remove(done);
+    else if (!isForNextStep && !isForNextFrame) this.unwanted.remove(ended);
   }
 }

@@ -50,18 +50,16 @@ test.each(['WorkPlay', 'a word of newer firmware'])(
   },
 );
 
-test.each([
-  ['WorkPlay', 'Error', 'IDLE'],
-  ['WorkPause', 'Initial', 'IDLE'],
-  ['WorkPlay', 'Measure', 'START_PROCESS'],
-  ['finish', 'Sleep', 'FINISH_PROCESS'],
-])('after %s and %s the job is shown as %s', async (before, next, stage) => {
-  const { ext } = create();
-  ext.status.syncProcessingStatus(before);
-  ext.status.syncProcessingStatus(next);
-  await vi.advanceTimersByTimeAsync(2500);
-  expect(ext.processManager.state.stage).toBe(stage);
-});
+test.each(['Error', 'Network', 'Measure'])(
+  'a job is shown until the machine reports its end, as it may still burn while it reports %s',
+  async (workState) => {
+    const { ext } = create();
+    ext.status.syncProcessingStatus('WorkPlay');
+    ext.status.syncProcessingStatus(workState);
+    await vi.advanceTimersByTimeAsync(2500);
+    expect(ext.processManager.state.stage).toBe('START_PROCESS');
+  },
+);
 
 test('a moment of idleness that was over before the phone woke ends no job', async () => {
   const { ext } = create();

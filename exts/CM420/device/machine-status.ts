@@ -6,7 +6,7 @@ import { isHaltOfFormer } from '@/ext-framework/core/reports/work-reports';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { isBurningOpen, warnOfOpenLid } from '../reports/part-reports';
-import { decideStatus, headStates, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
+import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 
@@ -59,16 +59,16 @@ export class MachineStatus {
       return;
     }
     // An error or a restart has ended the job, so idleness after it is not a rest between two steps.
-    const isOver = !event && workState !== '';
-    if (isOver) ext.delivery.leaveJob();
+    if (!event && workState) ext.delivery.leaveJob();
     ext.frame.follow(event);
     const decision = decideStatus(event, stage);
-    // Such a state may last for long, and the job must not be shown as running meanwhile.
-    const isCutOff = isOver && begunStages.includes(stage) && !headStates.includes(workState);
-    const endsSoon = decision === 'DEFER' || isCutOff;
-    if (!endsSoon) this.clear();
+    if (decision === 'DEFER') {
+      ext.updateDeviceInfo(patch);
+      this.rest.begin(() => ext.updateDeviceInfo({ currentStatus: 'IDLE' }));
+      return;
+    }
+    this.clear();
     ext.updateDeviceInfo(decision === 'APPLY' ? { ...patch, currentStatus: event } : patch);
-    if (endsSoon) this.rest.begin(() => ext.updateDeviceInfo({ currentStatus: 'IDLE' }));
   }
 
   takeWorkState(workStatus: string): void {

@@ -102,7 +102,7 @@ export class AlignmentRun {
   /** To be called before each mark, as the offsets may have come back since they were removed. */
   async clearForMark(): Promise<void> {
     if (this.cleared && !this.run?.signal.aborted) await this.keepCleared();
-    else if (this.awaitsMarks.value) await this.clearOffsets();
+    else if (this.awaitsMarks.value) await this.clearOffsets(this.cleared);
   }
 
   /** Only for marks that are still wanted: after their end, this would begin a run that nobody ends. */
