@@ -634,4 +634,11 @@ describe('after an update', () => {
     } as never;
     expect(await ext.firmware.checkFirmwareVersion()).toBe(isNew);
   });
+
+  it('of the purifier alone, the printer needs no new version', async () => {
+    const { ext } = createFakePrinter();
+    const files = [{ id: 'vyx-bigPurifier-firmware', checked: true }];
+    ext.firmware.checkResult = { versionMap: {}, changeLog: [], files } as never;
+    expect(await ext.firmware.checkFirmwareVersion()).toBe(true);
+  });
 });

@@ -36,7 +36,7 @@ export class FilmPrinterFirmware extends FirmwareService {
   }
 
   override checkFirmwareVersion(): Promise<boolean> {
-    return this.runCheckFirmwareVersionOnce();
+    return this.isForAccessories ? super.checkFirmwareVersion() : this.runCheckFirmwareVersionOnce();
   }
 
   /** Whether the printer and all its boards report the new versions. Throws while the printer doesn't answer. */
