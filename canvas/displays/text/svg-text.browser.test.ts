@@ -37,6 +37,16 @@ test('links in a text are part of it, and each word can have a place of its own'
   ]);
 });
 
+test('several spaces are one, unless the drawing keeps them', () => {
+  document.body.innerHTML = `<svg xmlns="http://www.w3.org/2000/svg"><text> HE   L </text>
+    <text xml:space="preserve"> HE   L </text></svg>`;
+  const reader = { readStyle: () => ({}), finish: () => {} };
+  const texts = [...document.querySelectorAll('text')].flatMap(
+    (element) => parseSVGTextElement(element, new Container(), reader).children as TextDisplay[],
+  );
+  expect(texts.map(({ text }) => text)).toEqual(['HE L', ' HE   L ']);
+});
+
 test.each([
   ['middle', 0.5],
   ['end', 1],

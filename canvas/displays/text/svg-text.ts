@@ -135,16 +135,22 @@ function dropOf(element: Element, font?: FontInfo): number {
   return (font && drop?.(font)) ?? 0;
 }
 
+/** Some editors tell that all spaces count. Their users often move words apart with spaces. */
+const keepsSpaces = ({ parentElement }: Node) =>
+  /^(?:pre|pre-wrap|break-spaces)$/.test(getComputedStyle(parentElement!).whiteSpace);
+
 function collapseSpaces(node: Node, isAfterSpace: boolean): string {
-  const text = (node.textContent ?? '').replace(/[ \t\r\n]+/g, ' ');
-  return isAfterSpace ? text.trimStart() : text;
+  const text = node.textContent ?? '';
+  if (keepsSpaces(node)) return text.replace(/[\t\r\n]/g, ' ');
+  const collapsed = text.replace(/[ \t\r\n]+/g, ' ');
+  return isAfterSpace ? collapsed.trimStart() : collapsed;
 }
 
 function trimRun(node: ChildNode, isAfterSpace: boolean, levels: Level[]): string {
   const text = collapseSpaces(node, isAfterSpace);
   const isLast =
     levels.length <= 2 && !node.nextSibling && (levels.length === 1 || !levels[0]!.element.nextSibling);
-  return isLast ? text.trimEnd() : text;
+  return isLast && !keepsSpaces(node) ? text.trimEnd() : text;
 }
 
 /** The coordinate from the innermost element that has one for this sign. */

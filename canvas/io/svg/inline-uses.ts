@@ -61,14 +61,17 @@ class UseInliner {
     }
     this.left -= size;
     const place = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
-    const moved = use.ownerDocument.createElementNS(use.namespaceURI, 'g');
+    const [x, y] = ['x', 'y'].map((side) => use.getAttribute(side) || '0');
+    // A transform knows neither millimetres nor percentages, but the place of an inner drawing does.
+    const hasUnit = Number.isNaN(Number(x) + Number(y));
+    const moved = use.ownerDocument.createElementNS(use.namespaceURI, hasUnit ? 'svg' : 'g');
     for (const { localName, name, value } of use.attributes) {
       if (PLACING.has(localName) || name.startsWith('xmlns')) continue;
       (MOVING.has(localName) ? moved : place).setAttribute(name, value);
     }
     const copy = this.copy(found.target, use);
-    const [x, y] = ['x', 'y'].map((side) => Number.parseFloat(use.getAttribute(side) ?? '') || 0);
-    if (x || y) moved.setAttribute('transform', `translate(${x},${y})`);
+    const shift = hasUnit ? { x, y, overflow: 'visible' } : { transform: `translate(${x},${y})` };
+    for (const [name, value] of Object.entries(shift)) moved.setAttribute(name, value!);
     moved.append(copy);
     place.append(moved);
     use.replaceWith(place);

@@ -233,6 +233,13 @@ test.each([
     [30, 30, 40, 40],
   ],
   [
+    'what a copy covers that a mask holds in another size',
+    `<symbol id="sign" viewBox="0 0 10 10"><path d="M0 0h10v10h-10z"/></symbol>
+    <mask id="sized" fill="#fff"><use href="#sign" x="20" y="10" width="30" height="30"/></mask>
+    <rect width="100" height="100" mask="url(#sized)"/>`,
+    [20, 10, 30, 30],
+  ],
+  [
     'the frame of a drawing within',
     '<svg x="20" y="10" width="30" height="30"><rect width="60" height="60"/></svg>',
     [20, 10, 30, 30],
@@ -253,6 +260,11 @@ test.each([
     'steps without a transform',
     '<path d="M0 0h10v10h-10z" style="translate: 20px 10px; rotate: 90deg; scale: 3 2"/>',
     [0, 10, 20, 30],
+  ],
+  [
+    'a copy with units',
+    '<defs><rect id="a" width="60" height="30"/></defs><use href="#a" x="20%" y="1in"/>',
+    [20, 96, 60, 30],
   ],
   [
     'dots',
