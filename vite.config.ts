@@ -4,8 +4,14 @@ import { defineConfig, type Plugin, type UserConfig } from 'vite';
 
 const root = fileURLToPath(new URL('.', import.meta.url));
 
-/** What the host page and every extension share; the host page's import map says where it lies. */
-const SHARED = { vue: './vendor/vue.js', '@ovd/ui': './ui/index.js' };
+/** The build writes code for them, but adds no functions that they lack: see `tests/web-views.test.ts`. */
+const OLDEST_WEB_VIEWS = ['ios15.4', 'chrome100'];
+
+/**
+ * What the host page and every extension share. Their modules import it by its path, as iPhones before iOS 16.4 know no
+ * import maps.
+ */
+const sharedFrom = (root: string) => ({ vue: `${root}/vendor/vue.js`, '@ovd/ui': `${root}/ui/index.js` });
 
 /** Libraries that only some pages import: found late, each would reload the page while somebody uses it. */
 const BUNDLED_AHEAD = [
@@ -58,28 +64,22 @@ const UNUSED_OF_I18N = {
   __INTLIFY_PROD_DEVTOOLS__: 'false',
 };
 
-function importMap(): Plugin {
+function kitStyle(): Plugin {
   return {
-    name: 'import-map',
+    name: 'kit-style',
     transformIndexHtml: () => [
-      {
-        tag: 'script',
-        attrs: { type: 'importmap' },
-        children: JSON.stringify({ imports: SHARED }),
-        injectTo: 'head-prepend',
-      },
       { tag: 'link', attrs: { rel: 'stylesheet', href: './ui/style.css' }, injectTo: 'head' },
     ],
   };
 }
 
-function library(entry: string, outDir: string, external: string[]): UserConfig['build'] {
+function library(entry: string, outDir: string, shared: Record<string, string>): UserConfig['build'] {
   return {
     outDir,
     // The style lies beside its fonts and names them so.
     assetsDir: '',
     copyPublicDir: false,
-    rolldownOptions: { external, output: { minify } },
+    rolldownOptions: { external: Object.keys(shared), output: { minify, paths: shared } },
     lib: { entry, formats: ['es'], fileName: () => 'index.js', cssFileName: 'style' },
   };
 }
@@ -87,24 +87,29 @@ function library(entry: string, outDir: string, external: string[]): UserConfig[
 function buildOptions(mode: string): UserConfig['build'] {
   if (mode === 'vue') {
     return {
-      ...library('scripts/vendor-vue.ts', 'dist/vendor', []),
+      ...library('scripts/vendor-vue.ts', 'dist/vendor', {}),
       lib: { entry: 'scripts/vendor-vue.ts', formats: ['es'], fileName: () => 'vue.js' },
     };
   }
   if (mode === 'ui') {
-    const kit = library('ui/index.ts', 'dist/ui', ['vue']);
+    const shared = { vue: sharedFrom('..').vue };
+    const kit = library('ui/index.ts', 'dist/ui', shared);
     // What loads later shares much with what loads at start: left alone, each shared module is a file.
     const codeSplitting = { groups: [{ name: 'kit', tags: ['$initial' as const] }] };
-    return { ...kit, rolldownOptions: { external: ['vue'], output: { minify, codeSplitting } } };
+    return {
+      ...kit,
+      rolldownOptions: { external: ['vue'], output: { minify, paths: shared, codeSplitting } },
+    };
   }
-  if (mode.startsWith('exts/')) return library(`${mode}/index.ts`, `dist/${mode}`, Object.keys(SHARED));
+  if (mode.startsWith('exts/')) return library(`${mode}/index.ts`, `dist/${mode}`, sharedFrom('../..'));
   if (mode in PAGES) return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { input: PAGES[mode] } };
+  const shared = sharedFrom('..');
   return {
     outDir: 'dist',
     emptyOutDir: false,
     // WebKit never loads a file again whose preload has failed, however often the page asks for it.
     modulePreload: false,
-    rolldownOptions: { external: Object.keys(SHARED), output: { minify } },
+    rolldownOptions: { external: Object.keys(shared), output: { minify, paths: shared } },
   };
 }
 
@@ -121,7 +126,7 @@ export default defineConfig(({ mode, command }) => {
       'process.env.NODE_ENV': JSON.stringify(command === 'build' ? 'production' : 'development'),
       ...UNUSED_OF_I18N,
     },
-    plugins: [vue(), ...(command === 'build' && mode === 'host' ? [importMap()] : [])],
+    plugins: [vue(), ...(command === 'build' && mode === 'host' ? [kitStyle()] : [])],
     resolve: {
       alias: [
         { find: /^@\//, replacement: root },
@@ -130,6 +135,6 @@ export default defineConfig(({ mode, command }) => {
     },
     server: { host: '127.0.0.1' },
     optimizeDeps: { include: BUNDLED_AHEAD },
-    build: { target: 'es2022', emptyOutDir: true, ...buildOptions(mode) },
+    build: { target: OLDEST_WEB_VIEWS, emptyOutDir: true, ...buildOptions(mode) },
   };
 });

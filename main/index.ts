@@ -1,3 +1,4 @@
+import './services/old-web-views';
 import './services/refused-storage';
 import { bootEntry } from './bridge/boot';
 import { fileHelper } from './services/file-helper';

@@ -34,8 +34,15 @@ export async function openFile(file: PictureFile): Promise<Blob> {
 }
 
 export async function readPicture(file: PictureFile, options?: ImageBitmapOptions): Promise<ImageBitmap> {
-  // Set explicitly, as some browsers have another default and would leave a camera's photo lying on its side.
-  return createImageBitmap(await openFile(file), { ...options, imageOrientation: 'from-image' });
+  const blob = await openFile(file);
+  try {
+    // Set explicitly, as some browsers have another default and would leave a camera's photo lying on its side.
+    return await createImageBitmap(blob, { ...options, imageOrientation: 'from-image' });
+  } catch (error) {
+    // Older web views, such as that of iOS 15, don't know this value.
+    if (error instanceof TypeError) return createImageBitmap(blob, options);
+    throw error;
+  }
 }
 
 export const copyPicture = (file: PictureFile, { width, height }: Size): Promise<ImageBitmap> =>

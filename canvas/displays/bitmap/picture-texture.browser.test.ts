@@ -5,7 +5,7 @@ import { createDisplayFn } from '../all-displays';
 import { extractDisplayToCanvas } from '../extract-display';
 import { imageToDataURL, readPixels, writeDataURL } from './image-conversion';
 import { loadImage } from './load-image';
-import { fileOf } from './picture-file';
+import { fileOf, readPicture } from './picture-file';
 import { runEffectsAside } from './picture-thread';
 import { createCanvas } from './plain-canvas';
 
@@ -122,4 +122,14 @@ test('a huge print, too large to copy in memory, is written outside of the pageâ
   const toBlob = vi.spyOn(canvas, 'toBlob');
   expect((await writeDataURL(canvas)) === imageToDataURL(canvas)).toBe(true);
   expect(toBlob).not.toHaveBeenCalled();
+});
+
+test('a photo is also read where the web view is too old to be told how to turn it', async () => {
+  const create = createImageBitmap;
+  vi.stubGlobal('createImageBitmap', async (blob: Blob, options?: ImageBitmapOptions) => {
+    if (options?.imageOrientation === 'from-image') throw new TypeError('not a valid enum value');
+    return create(blob, options);
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect((await readPicture(createCanvas({ width: 3, height: 2 }).canvas.toDataURL())).width).toBe(3);
 });

@@ -183,7 +183,7 @@ export class DeviceErrorManager {
     const { aside } = this;
     if (!aside.length) return;
     this.aside = [];
-    for (const error of aside.toReversed()) this.insertErrorModalList(error);
+    for (const error of [...aside].reverse()) this.insertErrorModalList(error);
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
   }
 

@@ -139,7 +139,7 @@ export class RollMaterialCanvasPlugin
 
   addLine({ position, index = this.linePositions.length }: { position: number; index?: number }): void {
     this.shiftDisabled(index, 1);
-    this.replaceLines((lines) => lines.toSpliced(index, 0, position));
+    this.replaceLines((lines) => [...lines.slice(0, index), position, ...lines.slice(index)]);
   }
 
   /** Replaces all other lines. Answers how many there are now. */
@@ -179,7 +179,7 @@ export class RollMaterialCanvasPlugin
     if (before[index] === undefined) return;
     this.disabledLineIndices.delete(index);
     this.shiftDisabled(index, -1);
-    this.replaceLines((lines) => lines.toSpliced(index, 1));
+    this.replaceLines((lines) => lines.filter((_, at) => at !== index));
     this.emit(CutLineEvent.LINE_REMOVE, this.getDashLines());
     this.onSettled(this.linePositions, before);
   }
@@ -218,7 +218,7 @@ export class RollMaterialCanvasPlugin
   }
 
   moveLine(index: number, position: number): void {
-    this.linePositions = this.linePositions.with(index, position);
+    this.linePositions = this.linesWith(index, position);
     this.draw();
     this.emit(CutLineEvent.LINE_POSITION_CHANGE, this.getDashLines());
   }
@@ -231,7 +231,11 @@ export class RollMaterialCanvasPlugin
       return;
     }
     this.draw();
-    this.onSettled(this.linePositions, this.linePositions.with(index, from));
+    this.onSettled(this.linePositions, this.linesWith(index, from));
+  }
+
+  private linesWith(index: number, position: number): number[] {
+    return this.linePositions.map((line, at) => (at === index ? position : line));
   }
 
   // The view.

@@ -72,7 +72,7 @@ function findOfModel(extIds: readonly string[], isMeant: (ext: Ext) => boolean):
 export function requireExtOnFire(extId: string): Ext {
   const flamed = (extsGetter?.() ?? [])
     .filter(({ id, deviceErrorManager }) => id === extId && deviceErrorManager.flameAt)
-    .toSorted((a, b) => b.deviceErrorManager.flameAt! - a.deviceErrorManager.flameAt!);
+    .sort((a, b) => b.deviceErrorManager.flameAt! - a.deviceErrorManager.flameAt!);
   const isBurning = ({ deviceErrorManager }: Ext) => deviceErrorManager.hasFlame;
   return flamed.find(isBurning) ?? flamed[0] ?? requireExtToStop(extId);
 }

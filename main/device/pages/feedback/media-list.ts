@@ -47,7 +47,7 @@ export function scannedItem(uuid: string, address: string): MediaItem {
 /** Inserts the item so that photos come before videos. */
 export function addMedia(list: readonly MediaItem[], item: MediaItem): MediaItem[] {
   const at = item.isVideo ? list.length : list.findLastIndex(({ isImage }) => isImage) + 1;
-  return list.toSpliced(at, 0, item);
+  return [...list.slice(0, at), item, ...list.slice(at)];
 }
 
 export function changeMedia(

@@ -115,7 +115,7 @@ function cornersOf(discs: Disc[]): Corners {
 
 /** The disc whose size doesn't match the others, such as a speck or a screw next to the print. */
 function oddOne(corners: Corners): Disc | undefined {
-  const [smallest, small, large, largest] = corners.toSorted((a, b) => a.area - b.area) as Corners;
+  const [smallest, small, large, largest] = [...corners].sort((a, b) => a.area - b.area) as Corners;
   if (largest.area <= smallest.area * SIZE_RATIO) return undefined;
   return largest.area / large.area > small.area / smallest.area ? largest : smallest;
 }
