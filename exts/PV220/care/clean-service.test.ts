@@ -121,7 +121,7 @@ test.each<[string, (ext: Printer['ext']) => Promise<{ success: boolean }>]>([
   expect(await result).toEqual({ success: true });
 });
 
-test.each([1000, 100_000])(
+test.each([1000, 100_000, 200_000])(
   'a cleaning of %i ms succeeds though the answer to its order is lost',
   async (ms) => {
     const printer = createMovingPrinter({

@@ -1,4 +1,5 @@
 import { hearWhatWaits } from '@/common/sleep-watch';
+import { startLimit } from '@/common/timing';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { waitForRestAfter } from '../checks/settle';
 import type { UvDeviceState } from '../model/device-states';
@@ -49,9 +50,11 @@ export async function untilReported(
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
   if (signal) assertNotTakenOver(ext);
   ext.modeWatch.beginOwn(ms);
+  // As long as the printer's mode shows this work, it may take longer than usual.
+  const longest = work ? 2 * ms : ms;
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
-  const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);
+  const reported = ext.socketHandler.waitForSocketEvent(topic, longest, refusal.signal);
   let isReported = false;
   reported.then(
     () => {
@@ -76,7 +79,13 @@ export async function untilReported(
   if (work) {
     const over = new AbortController();
     void waitForRestAfter(ext, work, over.signal).then(giveUp);
-    reported.catch(() => undefined).finally(() => over.abort());
+    const stopLimit = startLimit(ms, () => ext.deviceInfo.currentDeviceMode !== work && giveUp());
+    reported
+      .catch(() => undefined)
+      .finally(() => {
+        over.abort();
+        stopLimit();
+      });
   }
   try {
     return await unlessAborted(ended, signal);

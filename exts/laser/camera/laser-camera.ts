@@ -7,7 +7,7 @@ import {
   isCommonError,
   raiseCommonError,
 } from '@/ext-framework/core/checks/common-error';
-import { isRefusal } from '@/ext-framework/core/errors/order-failures';
+import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened, whenOpenedOrLost } from '../calibration/lid-and-link';
@@ -95,7 +95,13 @@ export class LaserCamera extends BedPhotos {
     const { ext } = this;
     const finished = { name: 'FOCUS_FINISHED', timeout: FOCUS_MS } as const;
     const start = () => ext.control.moves.send(() => ext.apis!.startAutoFocus!());
-    await doUntilEvents(ext, start, [finished, ...interruptions]);
+    try {
+      await doUntilEvents(ext, start, [finished, ...interruptions]);
+    } catch (error) {
+      // Without an answer or a report, the head may be moving all the same.
+      if (!isNotTaken(error) && !ext.control.mayMoveForOthers) await ext.control.leaveHead();
+      throw error;
+    }
     const currentZ = await this.readFocusedZ();
     this.logger.info('autoFocusNew currentZ', currentZ);
     return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);

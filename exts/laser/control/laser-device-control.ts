@@ -250,6 +250,6 @@ export class LaserDeviceControl extends ZAxis {
   /** The user leaves, so nobody watches the head any more: it is stopped. */
   dispose(): void {
     clearTimeout(this.handFocusTimeOutId);
-    if (this.isMoving) this.leaveHead();
+    if (this.isMoving) void this.leaveHead();
   }
 }

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import { Lr390Ext } from '../../LR390/lr390-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -87,6 +88,44 @@ it.each([
   const ext = createFakeLaser(undefined, { apis: { focusControl } });
   await expect(move(ext)).rejects.toBeDefined();
   expect(orders).toEqual(['goTo', 'stop']);
+});
+
+it.each([
+  ['is homed', (ext: Laser) => ext.control.resetZ()],
+  ['is set to a height', (ext: Laser) => ext.handFocus(5)],
+  ['focuses', (ext: Laser) => ext.autoFocus()],
+])(
+  'a head that %s without reporting its end is stopped before the user is told, but not after a sleep',
+  async (_, move) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const stop = vi.fn();
+    const focusControl = async ({ data }: { data: { action: string } }) => data.action === 'stop' && stop();
+    const ext = createFakeLaser(undefined, { apis: { focusControl } });
+    ext.useNewProtocol = true;
+    const stopsAfter = async (sleptSeconds: number) => {
+      stop.mockClear();
+      const stopsUntilTold = move(ext).then(
+        () => 'it has worked',
+        () => stop.mock.calls.length,
+      );
+      await vi.advanceTimersByTimeAsync(1000);
+      sleepPhone(sleptSeconds);
+      await vi.advanceTimersByTimeAsync(130_000);
+      return stopsUntilTold;
+    };
+    expect([await stopsAfter(0), await stopsAfter(600)]).toEqual([1, 0]);
+  },
+);
+
+it('an auto focus whose last move gets no answer has failed, and does not count as stopped by the user', async () => {
+  const focusControl = async ({ data }: { data: { action: string } }) => {
+    if (data.action === 'goTo') throw new Error('Network Error');
+    return { value: 20 };
+  };
+  const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  Object.assign(ext.camera, { coarseFocus: async () => ({}), preciseFocus: async () => 3 });
+  await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });
 });
 
 it.each([

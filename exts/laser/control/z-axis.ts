@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { withTimeout } from '@/common/timing';
+import { TimeoutError, withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
@@ -60,6 +60,11 @@ export class ZAxis {
 
   get isMoving(): boolean {
     return this.abandon !== undefined;
+  }
+
+  /** During a job, or after a sleep of the phone, the head may no longer be moving on this phone's order. */
+  get mayMoveForOthers(): boolean {
+    return this.ext.isInProcessing || this.ext.turns.hasSlept;
   }
 
   /** In mm from the zero of the axis. */
@@ -159,6 +164,12 @@ export class ZAxis {
     const { ext } = this;
     // Told first: while the stop is on its way, a running focus could send the head on.
     if (ext.deviceInfo.autoFocusLoading) ext.emit('FOCUS_STOPED', { info: 'Button' });
+    await this.haltHead();
+    this.abandon?.();
+  }
+
+  private async haltHead(): Promise<void> {
+    const { ext } = this;
     const request = { data: { action: 'stop' }, timeout: ANSWER_MS };
     const { count } = ext.turns;
     // A repeated stop must not end what was ordered since.
@@ -172,14 +183,13 @@ export class ZAxis {
       };
       this.moves.cancel(tell).catch(reject);
     });
-    this.abandon?.();
   }
 
   /** Stops the head, as nobody waits for it any more. When the link is lost, the move ends by itself. */
-  leaveHead(run?: MachineRun): void {
+  async leaveHead(run?: MachineRun): Promise<void> {
     // A move that still waits for its turn must not stop the one before it.
-    if (this.ext.connected && !run?.turn?.isWaiting)
-      this.stopZ().catch((error) => this.logger.error('stopZ', error));
+    if (!this.ext.connected || run?.turn?.isWaiting) return;
+    await this.stopZ().catch((error) => this.logger.error('stopZ', error));
   }
 
   /**
@@ -257,9 +267,12 @@ export class ZAxis {
       await move({ abandoned, run, send });
     } catch (error) {
       noteFailed?.({ isRefused: failure === 'refused' });
-      // The order got no answer, so the head may be moving all the same. A cancel would no longer reach the failed move.
-      if (failure === 'unanswered' && this.ext.connected) {
-        await this.stopZ().catch((reason) => this.logger.error('stopZ', reason));
+      // Without an answer or a report, the head may be moving all the same. A cancel would no longer reach the failed move,
+      // and the user may be told to remove what is in its way.
+      const isUnreported = error instanceof TimeoutError && !this.mayMoveForOthers;
+      // An auto focus that this move belongs to must not count as stopped by the user.
+      if ((failure === 'unanswered' || isUnreported) && this.ext.connected) {
+        await this.haltHead().catch((reason) => this.logger.error('stopZ', reason));
       }
       throw error;
     } finally {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { nextTick, shallowReactive } from 'vue';
+import { sleep } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { PlatformUtil } from '@/main/shell/app/platform-util';
 import { deviceManager, onlineDeviceManager } from '../../app';
@@ -87,11 +88,22 @@ it.each([
     const tapped = connect();
     await vi.advanceTimersByTimeAsync(5000);
     if (hasButton) emitAuthState({ ip: '10.0.0.1', state: 'waiting', timeoutSec: 15 });
-    await vi.advanceTimersByTimeAsync(15_000);
+    await vi.advanceTimersByTimeAsync(35_000);
     await tapped;
     expect(giveUp.mock.calls).toEqual(isGivenUp ? [[7]] : []);
   },
 );
+
+it('a machine whose button is pressed late does not count as unreachable', async () => {
+  vi.useFakeTimers();
+  connectExt.mockReturnValue(sleep(21_000).then(() => ({ connected: true }) as Ext));
+  void connect();
+  await vi.advanceTimersByTimeAsync(2000);
+  emitAuthState({ ip: '10.0.0.1', state: 'waiting', timeoutSec: 15 });
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(model.uiEffect.connectSuccess).toBeDefined();
+  expect(model.uiEffect.showToast).toBeUndefined();
+});
 
 it('a machine that connects after the user has left the list does not take the place of the current one', async () => {
   vi.spyOn(deviceManager, 'lastTap', 'get').mockReturnValue(7);

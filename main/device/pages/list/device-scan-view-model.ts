@@ -7,6 +7,7 @@ import { deviceManager, onlineDeviceManager } from '../../app';
 import { onAuthStateChange } from '../../auth/auth-state';
 import type { DeviceItem } from '../../list/device-item';
 import type { ShownList } from '../../list/shown-list';
+import { isUpdating, machineOf } from '../setting/device-detail';
 
 /** After this time the user is told that the machine can't be reached. */
 const CONNECT_TIMEOUT = 20_000;
@@ -136,10 +137,13 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     this.updateState({ connectLoadingVisible: true });
     const device = onlineDeviceManager.findDevice(id);
     logger.log('[连接] 开始连接设备', { ip: device?.ip, sn: device?.sn });
+    let hasButton = false;
     // Once the machine waits for its button, the tap is not given up any more: a user who presses the button wants the
     // machine, however late that is.
     const endWatch = onAuthStateChange(({ state }) => {
-      if (state === 'waiting') this.openTap = undefined;
+      if (state !== 'waiting') return;
+      this.openTap = undefined;
+      hasButton = true;
     });
     try {
       // A machine that is online is reached through the cloud without the permission. The user was told at the scan, and a
@@ -154,7 +158,13 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
       if (!device?.ip && !device?.id) throw new Error('ip 无效');
       const connect = deviceManager.connectExt(device);
       this.openTap = deviceManager.lastTap;
-      const ext = await withTimeout(connect, CONNECT_TIMEOUT, new Error('连接超时 20s'));
+      const tooLate = new Error('连接超时 20s');
+      const inTime = () => withTimeout(connect, CONNECT_TIMEOUT, tooLate);
+      // The user may have needed most of the time for his way to the button.
+      const ext = await inTime().catch((error) => {
+        if (error === tooLate && hasButton) return inTime();
+        throw error;
+      });
       // The app still tries to connect in the background, but the user expects the machine now.
       if (!ext.connected) throw new Error('the device cannot be reached');
       this.sendEffect({ connectSuccess: {} });
@@ -172,6 +182,11 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
   }
 
   private handleConnectFailure(id: string, isUsb: boolean): void {
+    // It only restarts. A user who is told to check it might switch it off while it still installs.
+    if (isUpdating(machineOf(id))) {
+      const msgKey = 'device.firmware.updating_tip2';
+      return this.sendEffect({ showToast: { icon: 'info', msgKey, uniqueId: msgKey } });
+    }
     this.sendEffect({
       showToast: {
         icon: 'error',
