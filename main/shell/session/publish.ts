@@ -4,7 +4,10 @@ import { userManager } from './user-manager';
 
 Object.assign(globalThis, { _userManager: userManager });
 
-/** Other web views sign in and out in the same storage. Reading the token notices their changes. */
-const look = () => void userManager.token;
+/**
+ * Other web views sign in and out in the same storage. They may store only the token of a new user, beside which the record
+ * of the last one stays: only the account service tells whose it is.
+ */
+const look = () => void userManager.confirmUser();
 addEventListener('storage', look);
 LifecycleListeners.add('@orvel/session', look);

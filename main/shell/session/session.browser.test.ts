@@ -3,6 +3,7 @@ import { HttpClient } from '@/common/http-client';
 import { QoApi } from '@/main/services/facade';
 import { getRequest } from '../http/service-clients';
 import { ModuleBridge } from './module-bridge';
+import './publish';
 import { UserManager, userManager } from './user-manager';
 
 const anna = { uuid: 'anna', email: 'anna@orvel.test' };
@@ -77,8 +78,15 @@ test('without a login the phone is asked, never the cloud', async () => {
   phone.token = 'A';
   await callCloud();
   expect(userManager.token).toBe('A');
-  // The phone may still offer the login that the user has left.
-  userManager.logout();
+});
+
+test.each([
+  ['here', 'A', () => userManager.logout()],
+  ['in another web view', 'B', () => localStorage.removeItem('uToken')],
+])('who signs out %s is not signed in again by the phone’s old login', async (_, token, signOut) => {
+  phone.token = token;
+  userManager.updateUToken(token);
+  signOut();
   await expect(callCloud()).rejects.toThrow('nobody is signed in');
 });
 
@@ -153,6 +161,14 @@ test('a login that the user has left is not used again, though the web view has 
   // Different logins of one user may have the same ending.
   for (const token of ['1 of anna.smith', '2 of anna.smith']) userManager.updateUToken(token);
   expect(restart('2 of anna.smith')).not.toBe('');
+});
+
+test('a new user whose token another web view stores beside the last user’s record does not pass for that one', async () => {
+  userManager.updateUToken('A');
+  await vi.waitFor(() => expect(userManager.getUserInfo()).toEqual(anna));
+  localStorage.setItem('uToken', 'B');
+  dispatchEvent(new StorageEvent('storage'));
+  await vi.waitFor(() => expect(userManager.userId.value).toBe('ben'));
 });
 
 test('a damaged note of earlier logins does not prevent a login', () => {

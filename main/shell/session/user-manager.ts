@@ -133,7 +133,7 @@ export class UserManager {
     return this.token === token || this.ownTokens.has(token);
   }
 
-  /** The native app may still offer a login that the user has signed out of here. */
+  /** The native app may still offer a login that the user has signed out of. */
   hasLeft(token: string): boolean {
     return token === this.leftToken;
   }
@@ -168,7 +168,6 @@ export class UserManager {
 
   logout(): void {
     logger.log('logout ======> ');
-    this.leftToken = this.token || this.leftToken;
     this.noteLeft(this.token);
     this.forgetLogin();
     this.clearCookie();
@@ -220,6 +219,8 @@ export class UserManager {
 
   private enter(login: Login): void {
     const { token, user } = login;
+    // Also if another web view signs out: the native app may still offer this login for a moment.
+    if (!token) this.leftToken = this.login.value.token || this.leftToken;
     this.login.value = login;
     if (!token || (user && user.uuid !== this.userId.value)) this.ownTokens.clear();
     if (token && user) this.ownTokens.add(token);
