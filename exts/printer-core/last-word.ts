@@ -2,6 +2,7 @@ import { measureAwake } from '@/common/sleep-watch';
 import { withTimeout } from '@/common/timing';
 import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
+import { tellThroughChange } from '@/ext-framework/core/runs/tell-until-answered';
 
 /** Sends a start or a pause, unless something has overtaken it. */
 export type Send = <T>(order: () => Promise<T>) => Promise<T>;
@@ -18,6 +19,8 @@ const LONG_SLEEP_MS = 10_000;
  */
 export class LastWord {
   private pauses = 0;
+  /** Also counts starts. */
+  private taps = 0;
   private starting?: Promise<unknown>;
   /** For printers that answer a start at once but begin later: a pause that came in between is repeated then. */
   private readonly late: LateWork;
@@ -35,6 +38,7 @@ export class LastWord {
    * phone has slept since.
    */
   beginStart(): Send {
+    this.taps++;
     const { pauses } = this;
     const begun = Date.now();
     const awake = measureAwake(QUESTIONS_MS);
@@ -57,12 +61,16 @@ export class LastWord {
   /** The same for a pause. If a start is on its way, the pause is sent once more after it. */
   beginPause(): Send {
     this.pauses++;
+    const tap = ++this.taps;
+    // After another tap, a late pause could hold what the user wants to go on.
+    const isLast = () => tap === this.taps;
     return async (order) => {
       this.late.noteStop(order);
-      if (!this.starting) return order();
-      order().catch(() => undefined);
-      await this.settleStart();
-      return order();
+      if (this.starting) {
+        order().catch(() => undefined);
+        await this.settleStart();
+      }
+      return tellThroughChange(order, isLast);
     };
   }
 

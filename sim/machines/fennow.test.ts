@@ -1081,6 +1081,21 @@ test("the user is told once that the cancel of a calibration's marks was refused
   expect(tell.mock.calls.map(([{ key }]) => key)).toEqual(['device.common.not_stopped']);
 });
 
+test('a calibration whose link is lost can be left, and its marks are dropped when the link is back', async () => {
+  const { ext, machine, link } = await connect();
+  vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);
+  ext.openCalibration('LASER', 'DeviceSettings');
+  const flow = calibLaserFlow(ext);
+  await flow.process(2);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  link.loseLink();
+  const tell = vi.spyOn(ext, 'emitError');
+  await flow.cancel();
+  expect([ext.page.calibModalVisible, tell.mock.calls.length]).toEqual([false, 1]);
+  await link.findLink();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+});
+
 test.each<[string, (...machine: Parameters<typeof leaveLan>) => void]>([
   ['the answer to its check wakes the phone', () => void vi.setSystemTime(Date.now() + 20_000)],
   ['only the cloud is there, which brings no cross', leaveLan],

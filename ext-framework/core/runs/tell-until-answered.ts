@@ -1,13 +1,31 @@
 import { failureText } from '@/common/failure-text';
 import { hasPassed, pause } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { isRefusal, mayBeRefusal } from '../errors/order-failures';
+import { isNotTaken, isRefusal, mayBeRefusal, UnansweredError } from '../errors/order-failures';
 
 const AGAIN_MS = 3000;
+/** While the phone changes its network, requests fail within this time, and the next one gets through. */
+const CHANGE_MS = 1000;
 /** After this time the first request fails, and the user is told. */
 const LONGEST_MS = 12_000;
 /** After this time the machine has reached the end of its way, and somebody else may use it. */
 const GAP_MS = 30_000;
+
+/** Sends a stop or a pause once more if it fails at once. If the second one is refused, the machine may have got the first. */
+export async function tellThroughChange<T>(tell: () => Promise<T>, isWanted = () => true): Promise<T> {
+  const start = Date.now();
+  try {
+    return await tell();
+  } catch (error) {
+    const isKnown = isNotTaken(error) || mayBeRefusal(error);
+    if (isKnown || hasPassed(CHANGE_MS, start) || !isWanted()) throw error;
+    await pause(CHANGE_MS);
+    if (!isWanted()) throw error;
+    return tell().catch((reason) => {
+      throw isNotTaken(reason) ? new UnansweredError(reason) : reason;
+    });
+  }
+}
 
 /**
  * A busy machine may lose a stop, and the user beside it has tapped only once. So the stop is repeated until the machine
@@ -45,7 +63,7 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = ()
  * report what they do after the connection: it may be another phone's job by then.
  */
 export async function tellUntilNextOrder<T>(
-  ext: Pick<DeviceExtBase, 'once' | 'turns'>,
+  ext: Pick<DeviceExtBase, 'connected' | 'once' | 'turns'>,
   tell: () => Promise<T>,
   isWanted = () => true,
   isStateTold = async () => true,
@@ -54,8 +72,9 @@ export async function tellUntilNextOrder<T>(
   const { count } = turns;
   const start = Date.now();
   const isMeant = () => turns.count === count && isWanted();
+  const isDueSoon = () => ext.connected && isMeant();
   try {
-    return await tellUntilAnswered(tell, isMeant);
+    return await tellThroughChange(() => tellUntilAnswered(tell, isMeant), isDueSoon);
   } catch (error) {
     const tellLate = async () => {
       const isDue = !hasPassed(GAP_MS, start) && (await isStateTold());

@@ -1,7 +1,7 @@
 import { workingStages } from '../../contract/job-stages';
 import { mayBeRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState } from '../../core/job/processing-state';
-import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
+import { tellThroughChange, tellUntilAnswered } from '../../core/runs/tell-until-answered';
 import { HaltRequests } from './halt-requests';
 
 /** Pauses the job that the machine works on. */
@@ -23,7 +23,8 @@ export abstract class MachinePauses extends HaltRequests {
     const isAtWork = () => workingStages.includes(tasks.lastState) && !tasks.isBetweenSteps;
     const isMeant = this.watchPause();
     const isWanted = () => this.halting.has('pause') && isMeant() && !this.isStopping;
-    const pause = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
+    const ask = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
+    const pause = () => tellThroughChange(ask, isWanted);
     try {
       const hasReported = await this.untilAnswered('pause', pause);
       const isPaused = await this.requests.isPaused?.(hasReported);

@@ -55,6 +55,16 @@ test.each([
   },
 );
 
+test('a pause that fails at once, as the phone changes its network, is sent again', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  report('START_PROCESS', 'T1');
+  const pause = vi.fn(hear('pause')).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  ext.apis = { pause } as never;
+  const paused = settled(delivery.pause());
+  await pass(1500);
+  expect([await paused, heard]).toEqual(['done', ['pause']]);
+});
+
 test('a pause after a tap to continue is not confirmed by the pause before that tap', async () => {
   const { ext, delivery, heard, hear, pass, report } = createMachine();
   report('START_PROCESS', 'T1');

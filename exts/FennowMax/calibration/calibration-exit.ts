@@ -47,15 +47,18 @@ export function calibrationExit(
     ext.focus.breakOff();
   }
 
+  function warnOfLostLink(): void {
+    const text = 'device.fennowmax.calibration_may_go_on';
+    ext.emitError(pageTextOf(ext, text), 'error', {}, { options: { duration: LONG_ENOUGH } });
+    showNativeWarning(ext, text);
+  }
+
   /** For when the page is left while the sheet is open: then the button that stops the machine is gone, too. */
   async function leave(): Promise<void> {
     const { mayBurn, loading } = state;
     close();
     if (!ext.connected) {
-      if (!mayBurn) return;
-      const text = 'device.fennowmax.calibration_may_go_on';
-      ext.emitError(pageTextOf(ext, text), 'error', {}, { options: { duration: LONG_ENOUGH } });
-      showNativeWarning(ext, text);
+      if (mayBurn) warnOfLostLink();
       return;
     }
     if (!mayBurn && !loading) return ext.focus.breakOff();
@@ -93,18 +96,22 @@ export function calibrationExit(
     if (answer === 'cancel') await cancel();
   }
 
-  /** If the machine doesn't confirm the stop, the sheet stays open, as it has the button to try again. */
+  /**
+   * If the machine doesn't confirm the stop, the sheet stays open, as it has the button to try again. That would be of no use
+   * without a connection, which a machine that was switched off doesn't get back.
+   */
   async function cancel(): Promise<void> {
     track('exitCalibration', { type: 'Laser', lastPage: state.step });
     try {
       await stop();
     } catch (error) {
       ext.logError('calibration: cancel', failureText(error));
-      if (state.mayBurn) {
+      if (state.mayBurn && ext.connected) {
         state.isStopOpen = true;
         warnNotStopped(ext);
         return;
       }
+      if (state.mayBurn) warnOfLostLink();
     }
     close();
   }

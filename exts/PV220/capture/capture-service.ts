@@ -6,7 +6,7 @@ import { CalibrationFailure, LID_KEY, LINK_LOST_KEY } from '../calibration/failu
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { isAtPrint } from '../checks/busy';
-import { watchDoors } from '../checks/height-rules';
+import { watchDoors, watchDoorsOfCapture } from '../checks/height-rules';
 import { UvDeviceState } from '../model/device-states';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
@@ -130,14 +130,15 @@ export class CaptureService {
       await this.home(signal);
       await assertStillFree(ext, signal);
       ext.inMeasureSession = true;
+      const wasDoorOpen = watchDoorsOfCapture(ext);
       const scan = () => this.scan(scanMode, !isDtg, signal);
       const picture = await withMeasureMode(ext, signal, scan, () => this.park(signal));
       const shown = isDtg ? await rotateForDtg(ext, picture) : picture;
       // The capture may have been cancelled while the plate was still moving out.
       signal.throwIfAborted();
       // The project may have got another mode, such as a print on a bottle, for which this height must not count.
-      if ((ext.currentModeData.mode || 'UV_PRINT') !== processingMode)
-        ext.deviceControl.clearLiftHeightData();
+      const isOtherMode = (ext.currentModeData.mode || 'UV_PRINT') !== processingMode;
+      if (isOtherMode || wasDoorOpen()) ext.deviceControl.clearLiftHeightData();
       return shown;
     } catch (error) {
       // Somebody may have reached into the printer since, so the height no longer counts.

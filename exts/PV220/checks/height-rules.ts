@@ -19,6 +19,11 @@ type Measured = UvPrinter & {
 export const isMeasured = ({ deviceControl }: Pick<Measured, 'deviceControl'>): boolean =>
   deviceControl.getLiftHeightData()?.is_detect === true;
 
+async function isDoorOpen(ext: Measured): Promise<boolean> {
+  const { front, rear } = readDoors((await readPeripherals(ext)) ?? {});
+  return front === true || rear === true;
+}
+
 /**
  * Whether the height still counts for a print that is about to begin. Through an open door somebody may have put something
  * taller on the plate, without opening a lid. A roll stays in place.
@@ -27,13 +32,29 @@ export async function isStillMeasured(ext: Measured): Promise<boolean> {
   const { deviceControl } = ext;
   const known = deviceControl.getLiftHeightData();
   if (!isMeasured(ext) || currentPrintMode(ext) === 'ROLL_MATERIAL') return isMeasured(ext);
-  const { front, rear } = readDoors((await readPeripherals(ext)) ?? {});
   // If the height was measured again meanwhile, it is newer than the answer.
-  if ((front || rear) && deviceControl.getLiftHeightData() === known) deviceControl.clearLiftHeightData();
+  if ((await isDoorOpen(ext)) && deviceControl.getLiftHeightData() === known)
+    deviceControl.clearLiftHeightData();
   return isMeasured(ext);
 }
 
 const DOORS_MS = 3000;
+
+/**
+ * To be called when a capture begins to measure. The result tells whether a door was open since. The capture itself still
+ * needs the height.
+ */
+export function watchDoorsOfCapture(ext: Measured): () => boolean {
+  let wasOpen = false;
+  const look = async () => {
+    while (ext.inMeasureSession && !wasOpen) {
+      wasOpen = await isDoorOpen(ext);
+      await sleep(DOORS_MS);
+    }
+  };
+  void look();
+  return () => wasOpen;
+}
 
 /** To be called after a capture. No printer reports its doors, and an opened one may be closed again before the print. */
 export async function watchDoors(ext: Measured): Promise<void> {

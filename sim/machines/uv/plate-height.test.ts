@@ -246,6 +246,21 @@ test.each([
   expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - height);
 });
 
+test('what comes in through a door during a picture is measured before the print', async () => {
+  const { ext, next } = await connect({ plate: LARGE, objectHeight: 3 });
+  Object.assign(ext, { isKwsService: true });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+  const measured = next('ext:cisScan:step', { step: 'scanning' });
+  const picture = ext.setBackgroundImg();
+  await measured;
+  turn({ objectHeight: OBJECT, frontDoorOpen: true });
+  await after(4000);
+  turn({ frontDoorOpen: false });
+  expect(await picture).toMatchObject({ success: true });
+  const heightOf = () => ext.deviceControl.getLiftHeightData()?.z_coord;
+  expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - OBJECT);
+});
+
 test('a print that is not made leaves no measured height, but a picture does', async () => {
   const { ext } = await connectPrepared();
   ext.currentModeData = { mode: 'UV_PRINT' };
