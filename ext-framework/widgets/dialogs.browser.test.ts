@@ -198,6 +198,21 @@ test('an alarm that asks the user to reach in warns him as soon as the machine w
   await isGone('.device-error-modal');
 });
 
+test('an alarm that asks the user to restart the machine warns him during an update, but not of a fire', async () => {
+  const { errors, ext } = deviceWithErrors();
+  Object.assign(ext, { isUpdating: true });
+  errors.insertDeviceError({ code: 'A', title: 'Board', content: 'Restart it.' });
+  const warning = () => texts('.device-error-modal strong');
+  await vi.waitFor(() =>
+    expect(warning()).toEqual(['device.firmware.update: device.firmware.updating_tip2']),
+  );
+  errors.insertDeviceError({ code: 'fire', title: 'Fire', important: true, fireLevel: 3 });
+  await vi.waitFor(() => expect(warning()).toEqual([]));
+  errors.forget();
+  errors.confirmFlame();
+  await isGone('.device-error-modal');
+});
+
 test('a false flame alarm is reported as such, and its tip confirms no alarm that came later', async () => {
   const taps = holdTapClock();
   const track = vi.fn();

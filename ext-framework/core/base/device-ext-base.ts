@@ -207,6 +207,9 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   override get isMoving(): boolean {
     return super.isMoving || this.isJobAtRest;
   }
+  get isUpdating(): boolean {
+    return this.turns.isAt('update') || this.turns.isAt('install');
+  }
   /** Brings jobs to the machine. Only some lines have it. */
   declare readonly delivery?: { readonly isJobAtRest: boolean };
 

@@ -60,6 +60,9 @@ export abstract class ExtMessageBase extends ExtBase {
     return isMovingByState(this);
   }
 
+  /** New firmware is on its way to the machine or an accessory, or being installed: nobody may switch them off. */
+  abstract get isUpdating(): boolean;
+
   /** The name for texts that may stand beside another machine with the same name. */
   get shownName(): string {
     return this.appContext.tellApart?.(this.deviceInfo) ?? this.deviceInfo.name ?? '';

@@ -60,6 +60,16 @@ it('offers the diagnosis from the third failure in a row on', async () => {
   expect(model.uiEffect.showToast?.msgKey).toBe('t7k_app.connection_failed_check');
 });
 
+it('a machine that restarts during its update is not called unreachable, as the user might switch it off', async () => {
+  Object.assign(device, { deviceCode: 'LR360', sn: 'SN1' });
+  const updating = { firmware: { isUpdatingFirmware: true } } as unknown as Ext;
+  vi.spyOn(deviceManager, 'getExt').mockImplementation((id) => (id === 'LR360:SN1' ? updating : undefined));
+  connectExt.mockRejectedValue(new Error('refused'));
+  for (let attempt = 0; attempt < 3; attempt++) await connect();
+  expect(model.uiEffect.showToast?.msgKey).toBe('device.firmware.updating_tip2');
+  expect(model.uiEffect.showDetectionDialog).toBeUndefined();
+});
+
 it('connects one machine at a time and waits 20 s for it', async () => {
   vi.useFakeTimers();
   connectExt.mockReturnValue(new Promise(() => {}));

@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { buildInstanceId } from '@/common/instance-id';
 import { withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { PlatformUtil } from '@/main/shell/app/platform-util';
@@ -7,7 +8,7 @@ import { deviceManager, onlineDeviceManager } from '../../app';
 import { onAuthStateChange } from '../../auth/auth-state';
 import type { DeviceItem } from '../../list/device-item';
 import type { ShownList } from '../../list/shown-list';
-import { isUpdating, machineOf } from '../setting/device-detail';
+import { isUpdating } from '../setting/device-detail';
 
 /** After this time the user is told that the machine can't be reached. */
 const CONNECT_TIMEOUT = 20_000;
@@ -173,7 +174,7 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     } catch (error) {
       logger.error('[连接] 连接失败', error);
       this.giveUpTap();
-      this.handleConnectFailure(id, Boolean(device?.usbIp));
+      this.handleConnectFailure(id, device);
     } finally {
       endWatch();
       this.openTap = undefined;
@@ -181,16 +182,17 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     }
   }
 
-  private handleConnectFailure(id: string, isUsb: boolean): void {
+  private handleConnectFailure(id: string, device?: DeviceItem): void {
     // It only restarts. A user who is told to check it might switch it off while it still installs.
-    if (isUpdating(machineOf(id))) {
+    if (device?.sn && isUpdating(deviceManager.getExt(buildInstanceId(device.deviceCode, device.sn)))) {
       const msgKey = 'device.firmware.updating_tip2';
-      return this.sendEffect({ showToast: { icon: 'info', msgKey, uniqueId: msgKey } });
+      this.sendEffect({ showToast: { icon: 'info', msgKey, uniqueId: msgKey } });
+      return;
     }
     this.sendEffect({
       showToast: {
         icon: 'error',
-        msgKey: isUsb ? 't7k_app.connection_failed' : 't7k_app.connection_failed_check',
+        msgKey: device?.usbIp ? 't7k_app.connection_failed' : 't7k_app.connection_failed_check',
         uniqueId: 'connection_failed_check',
       },
     });
