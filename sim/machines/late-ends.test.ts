@@ -109,6 +109,17 @@ test.each(['Sablo', 'LR360'])('a job ends on the screen though a %s does not rep
   expect(ext.isHeadAtJob).toBe(false);
 });
 
+test.each(['Sablo', 'LR360', 'Gavro'])('a %s that goes on unreported is shown at work', async (name) => {
+  const { ext, machine, shows, burn } = await connect(name);
+  await burn('T1');
+  machine.job.pause();
+  await shows('PAUSE_PROCESS');
+  const silence = vi.spyOn(machine, 'report').mockReturnValue();
+  onTestFinished(() => silence.mockRestore());
+  await ext.job!.start();
+  await shows('START_PROCESS');
+});
+
 test.each<[string, ...report: Parameters<Machine['notice']>]>([
   ['Sablo Max', 'STATUS_CONTROLLER', 'WORK_FAILED', ended],
   ['Gavro', '/v1/platform/device/state', '', { mode: 'Error' }],

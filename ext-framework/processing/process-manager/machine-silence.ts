@@ -1,8 +1,10 @@
 import { type Ref, ref } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, withTimeout } from '@/common/timing';
+import { STEP_REST_MS } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isRefusal, UnansweredError } from '../../core/errors/order-failures';
+import { currentProcessingState } from '../../core/job/processing-state';
 import { watchForAnswer } from '../delivery/answer-watch';
 import { type AskState, answerLimit } from '../delivery/ask-state';
 import { type ReportingExt, watchForLostReports } from './lost-reports';
@@ -18,7 +20,7 @@ export class MachineSilence {
   private readonly silent = ref(false);
 
   constructor(
-    private readonly ext: ReportingExt & Pick<DeviceExtBase, 'logError'>,
+    private readonly ext: ReportingExt & Pick<DeviceExtBase, 'emit' | 'logError'>,
     /** Asks the machine for its state and stores it. */
     private readonly ask: AskState,
   ) {
@@ -37,8 +39,13 @@ export class MachineSilence {
 
   /** Settles as the command does. */
   async listen<T>(command: () => Promise<T>): Promise<T> {
+    const { ext } = this;
+    const before = currentProcessingState(ext);
     try {
-      return await command();
+      const answer = await command();
+      // If the machine's report gets lost, one that goes on would stay shown as paused.
+      if (currentProcessingState(ext) === before) ext.emit('STATE_DOUBTED', STEP_REST_MS);
+      return answer;
     } catch (error) {
       if (error instanceof UnansweredError) this.fallSilent();
       else if (isRefusal(error)) this.silent.value = false;

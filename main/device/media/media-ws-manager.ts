@@ -1,5 +1,6 @@
 import { toBase64 } from '@/common/byte-text';
 import { toHex } from '@/common/bytes';
+import { createRestartableTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { Bytes } from '../wire/frame';
 import { PING_INTERVAL, PONG, StreamSocket } from '../wire/stream-socket';
@@ -14,6 +15,8 @@ const MAX_INFLIGHT = 12;
 /** A key frame ends the dropping if no more than this many frames are waiting. */
 const RESUME_INFLIGHT = 4;
 const LOG_EVERY_FRAMES = 30;
+/** After a gap of the network the socket may seem open for minutes, and its last frame would pass for the live picture. */
+const MAX_SILENCE_MS = 10_000;
 const BACKPRESSURE_LOG_MS = 5000;
 
 /** Loaded only for a stream, as the declaration needs the validation library. */
@@ -31,6 +34,7 @@ export interface MediaOptions {
 /** The camera stream of one machine: passes every frame on to the native side, which decodes it. */
 export class MediaWSManager extends StreamSocket {
   private readonly publish: (frame: VideoFrame) => unknown;
+  private readonly silence = createRestartableTimeout(() => this.lose('silence'), MAX_SILENCE_MS);
   private framesReceived = 0;
   private bytesReceived = 0;
   private inflightPushes = 0;
@@ -66,12 +70,18 @@ export class MediaWSManager extends StreamSocket {
     );
   }
 
+  protected override release(error: Error): void {
+    this.silence.stop();
+    super.release(error);
+  }
+
   protected override onLost(end: string): void {
     this.logger.error(`${this.prefix} ❌ ${end}（已收 ${this.totals}）`);
   }
 
   protected override onPayload(payload: Bytes): void {
     if (payload.length === 1 && payload[0] === PONG) return;
+    this.silence.start(true);
     this.framesReceived++;
     this.bytesReceived += payload.length;
     this.logReceived(payload);

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { openNodeSocket } from '../channel/fake-machine';
 import { buildFrame, FrameType } from '../wire/frame';
@@ -64,6 +64,21 @@ test('frames carry their camera and number; pongs are none, and a broken message
     { camera: 'near', seq: 1, byteLength: 6, dataB64: btoa(String.fromCharCode(...unit(IDR))) },
     { camera: 'near', seq: 2, byteLength: 2 },
   ]);
+});
+
+test('a picture that stands still counts as lost, but not a camera that has yet to send one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await vi.advanceTimersByTimeAsync(60_000);
+  for (let frames = 3; frames > 0; frames--) {
+    await show(frame(P));
+    await vi.advanceTimersByTimeAsync(6000);
+  }
+  expect(manager.isConnected).toBe(true);
+  const lost = vi.fn();
+  manager.on('disconnect', lost);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect([manager.isConnected, lost.mock.calls.length]).toEqual([false, 1]);
 });
 
 test.each([

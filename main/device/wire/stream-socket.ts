@@ -128,7 +128,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
     return opening;
   }
 
-  private lose(kind: string, code: number | '' = ''): void {
+  protected lose(kind: string, code: number | '' = ''): void {
     const end = `${kind} ${code}`;
     const error = new Error(`${this.prefix} websocket ${end}`);
     this.onLost(end);
