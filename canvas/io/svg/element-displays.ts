@@ -108,16 +108,17 @@ function outermost(element: SVGElement): SVGElement {
  * The radii of a rectangle's corners. If one is missing, it is the same as the other. Neither is larger than half the side.
  */
 export function readRectRadii(
-  { width, height }: SVGRectElement,
+  element: SVGRectElement,
   style: CSSStyleDeclaration,
 ): { rx: number; ry: number } {
-  const radius = (text: string, side: number) => {
-    const value = Number.parseFloat(text);
+  const radius = (name: 'rx' | 'ry') => {
+    const value = Number.parseFloat(style[name]);
     if (!(value >= 0)) return undefined;
-    return text.endsWith('%') ? (value / 100) * side : value;
+    // A percentage is one of the whole drawing, not of the rectangle.
+    return style[name].endsWith('%') ? element[name].baseVal.value : value;
   };
-  const sides = { x: width.baseVal.value, y: height.baseVal.value };
-  const own = { x: radius(style.rx, sides.x), y: radius(style.ry, sides.y) };
+  const sides = { x: element.width.baseVal.value, y: element.height.baseVal.value };
+  const own = { x: radius('rx'), y: radius('ry') };
   const rx = own.x ?? own.y ?? 0;
   const ry = own.y ?? own.x ?? 0;
   if (rx === 0 || ry === 0) return { rx: 0, ry: 0 };

@@ -343,6 +343,14 @@ test.each(['rx="10"', 'ry="10"', 'style="rx: 10px"'])(
   },
 );
 
+test.each(['<rect rx="20%"', '<style>rect { rx: 20% }</style><rect'])(
+  'rounded corners in percent are those of the whole drawing: %s',
+  async (rect) => {
+    const { displays, root } = await open(`${rect} width="50" height="60"/>`);
+    expect(displays[0]!.toJSON(root)).toMatchObject({ radius: 20 });
+  },
+);
+
 test('the drawing begins at the corner; what shows nothing is not there', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { displays, root } =

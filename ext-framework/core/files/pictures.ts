@@ -25,7 +25,3 @@ export function fileOrBlobToDataURL(blob: Blob): Promise<string> {
     reader.readAsDataURL(blob);
   });
 }
-
-export async function fetchAsDataUrl(address: string): Promise<string> {
-  return fileOrBlobToDataURL(await (await fetch(address)).blob());
-}
