@@ -104,7 +104,7 @@ export class DeviceErrorManager {
     this.ext.ui.showDeviceErrorModal(this.ext);
   }
 
-  /** An error that is queued already moves to the front as it was. */
+  /** Puts the error before all that are no graver. One that is queued already moves there as it was. */
   insertErrorModalList(error: DeviceException): void {
     const queued = this.errorModalList.find((other) => isSameAlarm(other, error));
     const others = this.errorModalList.filter((other) => other !== queued);
