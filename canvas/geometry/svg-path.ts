@@ -1,6 +1,7 @@
 import svgpath from 'svgpath';
 import { log } from './log';
 import { applyMatrix, relativeMatrix } from './matrix';
+import { roundTo } from './numbers';
 import type { PathCommand, PathCommandType } from './path-command';
 import { type PathSegment, readPathSegments } from './path-reader';
 import type { Matrix, Point } from './types';
@@ -29,21 +30,21 @@ export function transformPath(
 
 /**
  * Returns the transformed commands. The library copies each command several times, so a long path would block the page. It
- * is used only for arcs and if there are options.
+ * is used only for arcs and without a plain matrix.
  */
 export function movedCommands(
   commands: PathCommand[],
   matrix?: Matrix,
   options: TransformPathOptions = {},
 ): PathCommand[] {
-  const isPlain = matrix && !options.relMat && !options.fractionPrecision;
+  const isPlain = matrix && !options.relMat;
   if (!isPlain || commands.some(({ type }) => type === 'A'))
     return parsedPathCommands(transformPath(commands, matrix, options));
   return commands.map(({ type, values }) => {
     const moved: number[] = [];
     for (let at = 0; at < values.length; at += 2) {
       const { x, y } = applyMatrix(matrix, { x: values[at]!, y: values[at + 1]! });
-      moved.push(x, y);
+      moved.push(roundTo(x, options.fractionPrecision), roundTo(y, options.fractionPrecision));
     }
     return { type, values: moved };
   });

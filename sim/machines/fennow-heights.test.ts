@@ -302,6 +302,19 @@ test('a height that was measured with the riser in is not taken for a new job wi
   expect(await send(next)).toBe('support');
 });
 
+test('a measured height that native screens have rounded in inches still belongs to the riser', async () => {
+  const { ext, set } = await connect();
+  onTestFinished(() => set({ riser: false }));
+  set({ riser: true, baseboard: false, thickness: 30 });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+  await ext.autoFocus();
+  set({ riser: false, baseboard: true, thickness: 3 });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: false, drawerStatus: true }));
+  ext.dataSource!.setDeviceFormValues('focalLen', 1.181 * 25.4);
+  await prepare(ext);
+  expect(await send(ext)).toBe('support');
+});
+
 test.each([
   ['ahead of', 'support', 'idle'],
   ['during', undefined, 'ready'],

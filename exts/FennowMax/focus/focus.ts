@@ -45,6 +45,8 @@ const TIMED_OUT: readonly unknown[] = ['ECONNABORTED', 'timeout'];
 const SAME_PLACE = 0.5;
 /** How much two measurements of one board may differ, in mm, as not every board is flat. */
 const SAME_HEIGHT = 1;
+/** How much a measured height may differ in the design, in mm: native screens may round it in inches. */
+const ROUNDED = 0.05;
 
 /** The last focus, whether by the probe or by hand. */
 interface Measured {
@@ -300,6 +302,7 @@ export class Focus {
     const { support } = this.ext.fitted;
     const { height, support: before } = this.measured.value ?? {};
     const isOther = Boolean(before && support) && before !== support;
-    return isOther && focalLen === height;
+    // The height may be an empty text, which is not 0: a knife needs none.
+    return isOther && Math.abs(Number.parseFloat(String(focalLen)) - Number(height)) < ROUNDED;
   }
 }

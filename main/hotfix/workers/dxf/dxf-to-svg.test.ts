@@ -434,6 +434,28 @@ test('loose lines of a colour become one closed outline', async () => {
   expect(res).toEqual([{ dPath: 'M0,9L4,9L4,6L0,9ZM9,0L8,1', color: '#000000', isFilled: false }]);
 });
 
+test('loose lines in inches meet, though their program has written only four decimals', async () => {
+  const arc: SampleEntity = ['ARC', 8, '0', 10, 1, 20, 1, 40, 0.2165, 50, 20, 51, 200];
+  const [start, end] = [20, 200].map((degrees) => (degrees / 180) * Math.PI);
+  const at = (turn: (angle: number) => number, angle: number) =>
+    Number((1 + 0.2165 * turn(angle)).toFixed(4));
+  const chord = line(at(Math.cos, start!), at(Math.sin, start!), at(Math.cos, end!), at(Math.sin, end!));
+  const { res } = await preprocess(dxfText({ units: 1, entities: [arc, chord] }));
+  expect(res[0]!.dPath).toMatch(/^M[^M]*Z$/);
+});
+
+test('an outline of very short lines stays whole, as the user may enlarge a drawing without units', async () => {
+  const side = 0.004;
+  const sides = [
+    line(0, 0, side, 0),
+    line(side, 0, side, side),
+    line(side, side, 0, side),
+    line(0, side, 0, 0),
+  ];
+  const { res } = await preprocess(dxfText({ entities: sides }));
+  expect(res[0]!.dPath).toMatch(/^M[^M]*Z$/);
+});
+
 test('what is drawn twice is burnt once, and its outline is closed', async () => {
   const sides = [line(0, 0, 4, 0), line(4, 3, 4, 0), line(0, 0, 4, 3)];
   const circle: SampleEntity = ['CIRCLE', 8, '0', 10, 9, 20, 1, 40, 1];
@@ -445,6 +467,24 @@ test('what is drawn twice is burnt once, and its outline is closed', async () =>
   const { res } = await preprocess(dxfText({ entities: [...sides, circle, closed] }));
   const doubled = [line(0, 0, 4, 0), ...sides, line(4, 0, 4, 3), circle, circle, closed, closed];
   expect((await preprocess(dxfText({ entities: doubled }))).res).toEqual(res);
+});
+
+test.each([
+  ['millimetres', 4, 1, 11.89085],
+  ['inches', 1, 25.4, 15.2],
+  ['feet', 2, 304.8, 15.2],
+])('a hole in a drawing in %s is as high as it is wide', async (_, units, size, r) => {
+  const [x, y, radius] = [23.14159, 12.71828, r].map((length) => length / size) as [number, number, number];
+  const holes: SampleEntity[] = [
+    ['CIRCLE', 8, '0', 10, x, 20, y, 40, radius],
+    ['ARC', 8, '0', 10, x, 20, y, 40, radius, 50, 0, 51, 360],
+    ['LWPOLYLINE', 8, '0', 90, 2, 70, 1, 10, x - radius, 20, y, 42, 1, 10, x + radius, 20, y, 42, 1],
+  ];
+  for (const hole of holes) {
+    const { res } = await preprocess(dxfText({ units, entities: [hole] }));
+    const { width, height } = measureSvgPathBBox(res[0]!.dPath);
+    expect(Math.abs(width - height)).toBeLessThan(0.03);
+  }
 });
 
 test('loose lines meet wherever they lie', async () => {

@@ -144,9 +144,10 @@ export class DxfToSvgConverter {
     vertices.forEach((vertex, index) => {
       this.checkLimits(vertex);
       const letter = index === 0 ? 'M' : 'L';
-      tokens.push(isLight ? `${letter} ${fixedTokens(vertex)}` : `${letter}${vertex.x}, ${vertex.y}`);
-      const next = vertices[index + 1] ?? (isClosed ? vertices[0] : undefined);
       const { bulge } = vertex;
+      const place = bulge ? this.arcEnd(vertex) : fixedTokens(vertex);
+      tokens.push(isLight ? `${letter} ${place}` : `${letter}${vertex.x}, ${vertex.y}`);
+      const next = vertices[index + 1] ?? (isClosed ? vertices[0] : undefined);
       if (!bulge || !next) return;
       this.checkArc(bulgeArc(vertex, next, bulge));
       const radius = Math.hypot(next.x - vertex.x, next.y - vertex.y) / 2 / Math.sin(2 * Math.atan(bulge));
@@ -155,7 +156,7 @@ export class DxfToSvgConverter {
       const sweep = bulge > 0 ? 1 : 0;
       tokens.push(
         isLight
-          ? `A${fixed(radius)},${fixed(radius)},${fixed(turn)} ${large} ${sweep} ${next.x} ${next.y}`
+          ? `A${this.arcNumber(radius)},${this.arcNumber(radius)},${fixed(turn)} ${large} ${sweep} ${next.x} ${next.y}`
           : `A${radius},${radius},${turn}, ${large},${sweep},${next.x},${next.y}`,
       );
     });
@@ -186,8 +187,8 @@ export class DxfToSvgConverter {
       sweep: length,
     });
     const arcTo = (angle: number, large = 0) =>
-      `A ${fixed(radius)} ${fixed(radius)} 0 ${large} ${side < 0 ? 0 : 1} ${fixedTokens(at(angle))}`;
-    const start = fixedTokens(at(startAngle));
+      `A ${this.arcNumber(radius)} ${this.arcNumber(radius)} 0 ${large} ${side < 0 ? 0 : 1} ${this.arcEnd(at(angle))}`;
+    const start = this.arcEnd(at(startAngle));
     // If start and end are the same, SVG draws nothing, so a full circle needs two arcs.
     const isWhole = radius * (FULL_TURN - length) < LAST_DIGIT;
     if (isWhole) return `M ${start} ${arcTo(startAngle + Math.PI)} ${arcTo(startAngle)}`;
@@ -341,10 +342,24 @@ export class DxfToSvgConverter {
     return `<path d='${data}' ${this.strokeStyle(entity)}/>`;
   }
 
+  /** The size of a unit of the block that is being drawn, in millimetres. */
+  private get unitSize(): number {
+    const { a, b, c, d } = this.matrix;
+    return this.millimetres * Math.sqrt(Math.abs(a * d - b * c));
+  }
+
+  /** Units like inches need more decimals here: half a circle whose ends are rounded inwards is visibly flatter. */
+  private arcNumber(value: number): string {
+    return this.unitSize > 2 ? value.toFixed(8) : fixed(value);
+  }
+
+  private arcEnd({ x, y }: Point): string {
+    return `${this.arcNumber(x)} ${this.arcNumber(y)}`;
+  }
+
   /** All lines get the same width, also in drawings in inches and in enlarged blocks. */
   private strokeStyle(entity: Entity): string {
-    const { a, b, c, d } = this.matrix;
-    const width = LINE_WIDTH / (this.millimetres * Math.sqrt(Math.abs(a * d - b * c)));
+    const width = LINE_WIDTH / this.unitSize;
     return `style='stroke:${this.colorOf(entity)};stroke-width:${width.toPrecision(5)}px;${this.dashesOf(entity)}'`;
   }
 

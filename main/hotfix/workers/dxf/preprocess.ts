@@ -8,6 +8,9 @@ import { millimetresPerUnit } from './units';
 export const DxfReader = { OLD: 'OLD', NEW: 'NEW' } as const;
 export type DxfReader = (typeof DxfReader)[keyof typeof DxfReader];
 
+/** In millimetres. Many programs write only four decimals, also in inches, so the ends of lines don't meet exactly. */
+const SMALLEST_GAP = 0.005;
+
 export interface DxfRequest {
   /** A file is read by the worker, so that the page doesn't have to load a large text. */
   text: string | Blob;
@@ -35,7 +38,7 @@ export async function preprocess(request: string | DxfRequest): Promise<DxfResul
   const text = source instanceof Blob ? await textOf(source) : source;
   if (typeof text !== 'string') throw new Error('There is no drawing to read');
   const { svg, unitScale } = options.parser === DxfReader.NEW ? renderByReader(text) : convert(text);
-  const res = processPath(svg, options.precision || 0);
+  const res = processPath(svg, Math.max(options.precision || 0, SMALLEST_GAP / unitScale));
   return { svg: options.isFrameOnly ? svg.replace(/<g[ >].*<\/g>/s, '') : svg, res, unitScale };
 }
 

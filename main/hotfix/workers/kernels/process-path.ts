@@ -1,19 +1,19 @@
 import { reverseContour } from '@/canvas/geometry/contour-direction';
 import { joinContours } from '@/canvas/geometry/join-contours';
-import { appendParsedPath, PathData } from '@/canvas/geometry/path-data';
+import { PathData, parsePathString } from '@/canvas/geometry/path-data';
 import { writePath } from '@/canvas/geometry/path-text';
-import { transformPath } from '@/canvas/geometry/svg-path';
 import { readSvgShapes } from '@/canvas/geometry/svg-shapes';
 
 /** All outlines of one colour, filled or not. */
 export interface ProcessedPath {
-  /** In units of the document, with all transforms applied. May contain arcs. */
+  /** In units of the document, with all transforms applied. */
   dPath: string;
   color: string;
   isFilled: boolean;
 }
 
-const SMALLEST_GAP = 0.001;
+/** Ends that are so near to each other are meant to be one point. */
+const SAME_END = 0.001;
 const DECIMALS = 4;
 
 interface Group {
@@ -36,28 +36,24 @@ export function processPath(svg: string, precision: number): ProcessedPath[] {
     const look = `${isFilled} ${color}`;
     let group = groups.get(look);
     if (!group) {
-      group = { color, isFilled, closed: [], open: newPath(), known: new Set() };
+      group = { color, isFilled, closed: [], open: new PathData(), known: new Set() };
       groups.set(look, group);
     }
-    const parsed = transformPath(dPath, matrix, { fractionPrecision: DECIMALS });
-    const path = appendParsedPath(parsed, newPath());
-    const key = keyOf(path);
+    // Arcs become curves before they are rounded: with rounded ends, half a circle would be visibly flatter.
+    const path = parsePathString(dPath).transform(matrix, { fractionPrecision: DECIMALS });
+    const contours = [...path.iterateContours()];
+    const text = writePath(contours.flat());
+    // The same for a path that is drawn in the opposite direction.
+    const key = [text, writePath(contours.flatMap(reverseContour))].sort()[0]!;
     if (group.known.has(key)) continue;
     group.known.add(key);
-    if (/z\s*$/i.test(dPath)) group.closed.push(path.toString());
+    if (/z\s*$/i.test(dPath)) group.closed.push(text);
     else for (const command of path.commands) group.open.addCommand(command);
   }
   return Array.from(groups.values(), ({ color, isFilled, closed, open }) => {
-    const joined = joinContours(open, Math.max(precision, SMALLEST_GAP));
+    // What meets is joined first, as a wide gap may be longer than the lines of a small outline.
+    const met = joinContours(open, SAME_END);
+    const joined = precision > SAME_END ? joinContours(PathData.fromCommands(met), precision) : met;
     return { dPath: closed.join('') + writePath(joined), color, isFilled };
   }).filter(({ dPath }) => dPath !== '');
 }
-
-/** The same for a path that is drawn in the opposite direction. */
-function keyOf(path: PathData): string {
-  const contours = [...path.iterateContours()];
-  return [contours, contours.map(reverseContour)].map((list) => writePath(list.flat())).sort()[0]!;
-}
-
-/** Keeps arcs, which are much shorter than the equivalent curves. */
-const newPath = () => new PathData({ unArc: false });
