@@ -455,6 +455,15 @@ test.each<[string, () => Promise<SabloMaxDevice>]>([
   expect(sablo.job.phase).toBe('idle');
 });
 
+test('marks that are sent while a second tap on "cancel" is being answered count as waiting on the machine', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { redBlueCalibration: lights } = ext;
+  const cancelled = lights.cancelEngraving();
+  await lights.startEngraving();
+  await cancelled;
+  expect([sablo.job.phase, lights.engraving.state.value]).toEqual(['ready', 'armed']);
+});
+
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;
@@ -740,14 +749,14 @@ test.each<[string, (cutOff: SabloMaxDevice, phoneStorage: Map<string, unknown>) 
 });
 
 /** Loses the link while marks burn, and connects again. Without `meanwhile` they are still burning then. */
-async function findMarksAgain(meanwhile = () => {}) {
+async function findMarksAgain(meanwhile: (ext: SabloMaxDevice) => unknown = () => {}) {
   const { ext, part } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;
   await steps['the engraving'](ext);
   part();
   ext.onConnectStatusChange(false, false);
   await vi.waitFor(() => expect(engraving.state.value).toBe('none'));
-  meanwhile();
+  await meanwhile(ext);
   onTestFinished(await joinExtension(ext as never, sablo));
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   const openWizard = () => useMarks(ext, { name: 'the marks', engraving, hasLeft: () => false, begin() {} });
@@ -760,6 +769,14 @@ test('marks that went on after a lost link can be stopped once the phone is conn
   await ext.redBlueCalibration.cancelEngraving();
   expect(sablo.job.phase).toBe('idle');
   await vi.waitFor(() => expect(engraving.state.value).toBe('none'));
+});
+
+test('marks that went on after a lost link are stopped with the calibration, also after a start that was refused meanwhile', async () => {
+  const { ext } = await findMarksAgain(({ redBlueCalibration }) =>
+    expect(redBlueCalibration.startEngraving()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' }),
+  );
+  await ext.redBlueCalibration.clearCalibration();
+  expect(sablo.job.phase).toBe('idle');
 });
 
 test('a user who connects again during the first marks gets their page at once, which can stop them', async () => {

@@ -82,6 +82,7 @@ export class Engraving {
     state.value = 'sending';
     // The message that the last marks were stopped would seem to be about these.
     ext.destroyMessage(LID_OPENED);
+    const { isLeft, upload: before } = this;
     this.isLeft = false;
     this.upload = undefined;
     const wish = new AbortController();
@@ -103,6 +104,8 @@ export class Engraving {
       }, wish.signal);
       if (state.value === 'sending') state.value = 'armed';
     } catch (error) {
+      // After a refusal, the marks before these may still be burning.
+      if (!this.upload && !wish.signal.aborted) Object.assign(this, { isLeft, upload: before });
       if (this.wish === wish) await this.endQuietly('none');
       throw error;
     }
@@ -121,6 +124,7 @@ export class Engraving {
     if (!this.isUnderWay && !this.isLeft && this.isReplaced) raiseCommonError(otherJob);
     this.withdraw();
     this.isLeft = true;
+    const { wish } = this;
     try {
       await this.stop(() => this.ext.delivery.cancel());
     } catch (error) {
@@ -128,7 +132,8 @@ export class Engraving {
       if (isRefusal(error) && this.goesOn) await this.dropWaiting();
       throw error;
     } finally {
-      if (!this.isLeft || !this.goesOn) await this.end('none');
+      // Meanwhile the user may have sent new marks.
+      if (this.wish === wish && (!this.isLeft || !this.goesOn)) await this.end('none');
     }
   }
 
