@@ -38,7 +38,10 @@ function recordActions(router: Router): void {
 /** Adds a page key to the query of every navigation, or uses the key of an existing page if the mode asks for that. */
 function guardNavigation(router: Router, keyName: string): void {
   const stack = PageStack.getInstance();
-  router.beforeEach((to, from) => {
+  router.beforeEach((to) => {
+    // The browser is there already if the user went back or forward, or if somebody else has set the address.
+    const isThere = router.options.history.location === to.fullPath;
+    if (isThere) NavigationRecord.action = PAGE_STACK.goName;
     const key = text(to.query[keyName]);
     if (key) {
       to.params[`${keyName}-dir`] = stack.has(key) ? 'back' : 'forward';
@@ -52,7 +55,8 @@ function guardNavigation(router: Router, keyName: string): void {
       path: to.path,
       hash: to.hash,
       query: { ...query, [keyName]: reused ?? newPageKey(stack) },
-      replace: NavigationRecord.action === 'replace' || !text(from.query[keyName]),
+      // Left in the history without a key, the address would open a new page at each "Back", and nobody would get past it.
+      replace: isThere || NavigationRecord.action === PAGE_STACK.replaceName,
     };
   });
 }

@@ -113,6 +113,17 @@ describe('page stack', () => {
     expect(destroyed).toEqual(['/b']);
   });
 
+  it('lets the user go back from a page that was opened by its address', async () => {
+    await settle(router.replace('/b'));
+    for (const _ of ['after a replacement', 'after a step back']) {
+      location.hash = '/c';
+      await settle(undefined);
+      expect(paths()).toEqual(['/b', '/c']);
+      await settle(router.back());
+      expect(paths()).toEqual(['/b']);
+    }
+  });
+
   it('returns to the one instance of a page', async () => {
     const first = shown.get('/a')!;
     await settle(router.push('/b'));

@@ -1,11 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createApp, h } from 'vue';
+import { type Component, createApp, h, nextTick, resolveComponent } from 'vue';
 import { createI18n } from 'vue-i18n';
-import { createMemoryHistory, createRouter } from 'vue-router';
+import { createMemoryHistory, createRouter, RouterView } from 'vue-router';
 import { EventEmitter } from '@/common/events';
+import { PageStackPlugin } from '@/main/shell/pages/page-stack-plugin';
 import { kitInstaller } from '@/ui/installer';
 import { deviceManager } from '../../app';
 import { AccountDevices } from '../../provisioning/run/account-devices';
+import { devicePages } from '../device-pages';
 import DeviceSetting from './DeviceSetting.vue';
 
 afterEach(() => void vi.restoreAllMocks());
@@ -72,6 +74,34 @@ test('a machine that was lost while its page was loaded leaves no empty page', a
   const app = createApp(DeviceSetting).use(kitInstaller).use(router);
   app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
   app.mount(document.body.appendChild(document.createElement('div')));
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/deviceManage'));
+  app.unmount();
+});
+
+test('"Back" leads past the settings of a machine that was lost behind a later page', async () => {
+  const page = { render: () => h('main') };
+  const ext = { commonApp: { DeviceDetail: page }, on: () => {}, off: () => {} };
+  const find = vi.spyOn(deviceManager.sessionRegistry, 'find').mockReturnValue(ext as never);
+  const settings = devicePages.find(({ path }) => path === '/deviceSetting')!;
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [settings, { path: '/:page*', component: page }],
+  });
+  const app = createApp(() =>
+    h(RouterView, null, {
+      default: ({ Component }: { Component?: Component }) =>
+        h(resolveComponent('PageStackView'), null, { default: () => Component && [h(Component)] }),
+    }),
+  );
+  app.use(PageStackPlugin, { router }).use(router).use(kitInstaller);
+  app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
+  app.mount(document.body.appendChild(document.createElement('div')));
+  for (const path of ['/deviceManage', '/deviceSetting?deviceId=7', '/later']) {
+    await router.push(path);
+    await nextTick();
+  }
+  find.mockReturnValue(undefined);
+  router.back();
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/deviceManage'));
   app.unmount();
 });
