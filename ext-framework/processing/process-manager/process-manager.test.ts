@@ -188,6 +188,21 @@ describe('a job of this app', () => {
     expect(manager.state.isLocalTask).toBe(false);
   });
 
+  it('that a printer has gone on with is not mixed up with the one before, which an older answer names', async () => {
+    const { ext, manager, report, upload } = createMachine();
+    await upload('T2');
+    await upload();
+    manager.updateUploadProgress(100);
+    report('DISCONNECT', { connected: false });
+    vi.spyOn(ext, 'initDeviceInfo').mockImplementation(async () => {
+      ext.apis = fakeLink({ getConfigs: async () => ({ taskId: 'T2' }) }).apis;
+      report('START_PROCESS', { connected: true });
+      await manager.resumeLocalTask('A1');
+      return {};
+    });
+    expect(await manager.resumeLocalTask('A1')).toMatchObject({ taskId: 'T2', isLocalTask: true });
+  });
+
   it('that is paused goes on from the time of its record', async () => {
     await leaveRunningJob();
     vi.setSystemTime(START + 600_000);

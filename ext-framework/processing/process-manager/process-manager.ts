@@ -219,8 +219,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       own.sort((one, other) => other.createdAt - one.createdAt)[0];
     this.logger.log('resumeLocalTask', { snCode, deviceTaskId, latest });
     // The machine doesn't know a job yet that is still being sent, and the records may be older than that job.
-    if (this.uploadInFlight || this.activeTaskId !== activeTaskId) return this.getProcessingState();
-    if (this.state.stage === 'DISCONNECT') await this.resyncStateAfterReconnect();
+    const isOutdated = () => this.uploadInFlight || this.activeTaskId !== activeTaskId;
+    if (!isOutdated() && this.state.stage === 'DISCONNECT') await this.resyncStateAfterReconnect();
+    // Meanwhile a printer may have reported the next print of its queue.
+    if (isOutdated()) return this.getProcessingState();
 
     const { stage } = this.state;
     const refuse = (reason: string) => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
+import { readTaskList } from '../api/task-answers';
 import { createFakeUvPrinter } from '../fake-printer';
 import type { UvInfo } from '../uv-info';
 import { markRangingScanStarted } from './device-state';
@@ -81,6 +82,22 @@ test('a finished print stays on the page until the printer has ended another one
   expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
   ext.deviceCmdParsing({ url: '/platform/device/state', data: { mode: 'Idle', taskId: 'B' } });
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});
+
+test('the next print stays this phone’s, though the cancel of the one before is reported late', async () => {
+  const queue = { print_tasks: [{ id: 'B', status: 'PRINTING', index: 0 }] };
+  const { ext, push } = createFakeUvPrinter({ getDeviceTasks: () => readTaskList(queue) });
+  const { processManager: job } = ext;
+  for (const taskId of ['A', 'B']) {
+    job.registerLocalTaskId(taskId);
+    await job.startUploadingTask({ taskId } as never);
+  }
+  job.forwardUploadProgress(100);
+  push('TASK_DATA_UPDATE', { info: { id: 'A', status: 'CANCELED' } });
+  push('DEVICE_STATE', { mode: 'Idle', taskId: '' });
+  push('PROCESS_EVENT', { action: 'cancel', taskId: 'A' });
+  await ext.taskQueue.readTasks();
+  expect(job.isOwnTask('B')).toBe(true);
 });
 
 test('a running print is shown as such, also after a late report of its transfer', () => {
