@@ -110,6 +110,13 @@ it('a question that was given data gets its answer', async () => {
   expect(reply.data).toEqual({ code: 0 });
 });
 
+it('a failed request keeps the login out of its error, which gets logged', async () => {
+  const request = { url: 'no:address', headers: { utoken: 'secret' } };
+  const error = await new HttpClient().send(request).catch((failure) => failure);
+  expect(error).toMatchObject({ code: 'ERR_NETWORK' });
+  expect(JSON.stringify(error)).not.toContain('secret');
+});
+
 it('makes ids and refuses path tricks', () => {
   expect(uuid()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
   expect(['T1-2', '', 'a.b'].every(isSafePathPart)).toBe(true);

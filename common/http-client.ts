@@ -28,14 +28,13 @@ export interface HttpResponse<T = unknown> {
 
 export type HttpErrorCode = 'ERR_NETWORK' | 'ECONNABORTED' | 'ERR_CANCELED' | 'ERR_BAD_RESPONSE';
 
+/** It has nothing of the request, as errors are logged, and a request contains the user's login. */
 export class HttpError extends Error {
   override name = 'HttpError';
 
   constructor(
     message: string,
     public code: HttpErrorCode | number,
-    readonly request: HttpRequest,
-    readonly response?: HttpResponse,
   ) {
     super(message);
   }
@@ -112,19 +111,13 @@ export class HttpClient {
         cache: request.cache,
       });
       const body = (await readBody(reply, request.responseType)) as T;
-      const response = { status: reply.status, data: body, headers: reply.headers, request };
-      if (reply.ok) return response;
-      throw new HttpError(
-        `Request failed with status code ${reply.status}`,
-        'ERR_BAD_RESPONSE',
-        request,
-        response,
-      );
+      if (reply.ok) return { status: reply.status, data: body, headers: reply.headers, request };
+      throw new HttpError(`Request failed with status code ${reply.status}`, 'ERR_BAD_RESPONSE');
     } catch (error) {
       if (error instanceof HttpError) throw error;
-      if (late) throw new HttpError(`timeout of ${timeout}ms exceeded`, 'ECONNABORTED', request);
-      if (aborter.signal.aborted) throw new HttpError('canceled', 'ERR_CANCELED', request);
-      throw new HttpError(error instanceof Error ? error.message : String(error), 'ERR_NETWORK', request);
+      if (late) throw new HttpError(`timeout of ${timeout}ms exceeded`, 'ECONNABORTED');
+      if (aborter.signal.aborted) throw new HttpError('canceled', 'ERR_CANCELED');
+      throw new HttpError(error instanceof Error ? error.message : String(error), 'ERR_NETWORK');
     } finally {
       stopLimit?.();
       signal?.removeEventListener('abort', cancel);

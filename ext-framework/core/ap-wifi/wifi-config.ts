@@ -51,7 +51,6 @@ export class WifiConfig {
     try {
       return (await this.client.send<Answer>({ ...apiConfigs[name], data })).data;
     } catch (error) {
-      // Only the text is logged: the error itself contains the request with the password.
       console.error(`Error in API [${name}]:`, String(error));
       return undefined;
     }

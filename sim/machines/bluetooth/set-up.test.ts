@@ -458,7 +458,7 @@ test.each([4900, 5100])('leaving the search after %i ms leaves the machine free 
 
 test('unbinding tells apart whether the cloud refuses it or does not answer', async () => {
   start('current');
-  requestCloud = () => Promise.reject(new HttpError('timeout', 'ECONNABORTED', {}));
+  requestCloud = () => Promise.reject(new HttpError('timeout', 'ECONNABORTED'));
   expect(await send(new events.UnBindDeviceEvent('77'))).toEqual(['unBindFailed -2']);
   requestCloud = () => ({ code: 20101 });
   expect(await send(new events.UnBindDeviceEvent('77'))).toEqual(['logout', 'unBindFailed -1']);
