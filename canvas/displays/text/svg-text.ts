@@ -179,7 +179,7 @@ const isPlaced = (index: number, levels: readonly Level[]): boolean =>
 function splitAtPlaces(text: string, start: number, levels: readonly Level[]): string[] {
   const parts: string[] = [];
   let at = start;
-  for (const word of text.split(/(?<= )/)) {
+  for (const word of text.match(/[^ ]* |[^ ]+/g) ?? []) {
     if (parts.length === 0 || isPlaced(at, levels)) parts.push(word);
     else parts[parts.length - 1] += word;
     at += word.length;
