@@ -4,14 +4,14 @@ import { defineConfig, type Plugin, type UserConfig } from 'vite';
 
 const root = fileURLToPath(new URL('.', import.meta.url));
 
-/** The build writes code for them, but adds no functions that they lack: see `tests/web-views.test.ts`. */
+/** The build translates newer syntax for them, but adds no functions that they lack: see `tests/web-views.test.ts`. */
 const OLDEST_WEB_VIEWS = ['ios15.4', 'chrome100'];
 
 /**
  * What the host page and every extension share. Their modules import it by its path, as iPhones before iOS 16.4 know no
  * import maps.
  */
-const sharedFrom = (root: string) => ({ vue: `${root}/vendor/vue.js`, '@ovd/ui': `${root}/ui/index.js` });
+const sharedFrom = (dist: string) => ({ vue: `${dist}/vendor/vue.js`, '@ovd/ui': `${dist}/ui/index.js` });
 
 /** Libraries that only some pages import: found late, each would reload the page while somebody uses it. */
 const BUNDLED_AHEAD = [
@@ -73,13 +73,23 @@ function kitStyle(): Plugin {
   };
 }
 
-function library(entry: string, outDir: string, shared: Record<string, string>): UserConfig['build'] {
+/** With the addresses of the modules that the build leaves out. */
+const bundleWithout = (shared: Record<string, string>, output: object = {}) => ({
+  external: Object.keys(shared),
+  output: { minify, paths: shared, ...output },
+});
+
+function library(
+  entry: string,
+  outDir: string,
+  rolldownOptions: ReturnType<typeof bundleWithout>,
+): UserConfig['build'] {
   return {
     outDir,
     // The style lies beside its fonts and names them so.
     assetsDir: '',
     copyPublicDir: false,
-    rolldownOptions: { external: Object.keys(shared), output: { minify, paths: shared } },
+    rolldownOptions,
     lib: { entry, formats: ['es'], fileName: () => 'index.js', cssFileName: 'style' },
   };
 }
@@ -87,29 +97,25 @@ function library(entry: string, outDir: string, shared: Record<string, string>):
 function buildOptions(mode: string): UserConfig['build'] {
   if (mode === 'vue') {
     return {
-      ...library('scripts/vendor-vue.ts', 'dist/vendor', {}),
+      ...library('scripts/vendor-vue.ts', 'dist/vendor', bundleWithout({})),
       lib: { entry: 'scripts/vendor-vue.ts', formats: ['es'], fileName: () => 'vue.js' },
     };
   }
   if (mode === 'ui') {
-    const shared = { vue: sharedFrom('..').vue };
-    const kit = library('ui/index.ts', 'dist/ui', shared);
     // What loads later shares much with what loads at start: left alone, each shared module is a file.
     const codeSplitting = { groups: [{ name: 'kit', tags: ['$initial' as const] }] };
-    return {
-      ...kit,
-      rolldownOptions: { external: ['vue'], output: { minify, paths: shared, codeSplitting } },
-    };
+    const { vue } = sharedFrom('..');
+    return library('ui/index.ts', 'dist/ui', bundleWithout({ vue }, { codeSplitting }));
   }
-  if (mode.startsWith('exts/')) return library(`${mode}/index.ts`, `dist/${mode}`, sharedFrom('../..'));
+  if (mode.startsWith('exts/'))
+    return library(`${mode}/index.ts`, `dist/${mode}`, bundleWithout(sharedFrom('../..')));
   if (mode in PAGES) return { outDir: 'dist', emptyOutDir: false, rolldownOptions: { input: PAGES[mode] } };
-  const shared = sharedFrom('..');
   return {
     outDir: 'dist',
     emptyOutDir: false,
     // WebKit never loads a file again whose preload has failed, however often the page asks for it.
     modulePreload: false,
-    rolldownOptions: { external: Object.keys(shared), output: { minify, paths: shared } },
+    rolldownOptions: bundleWithout(sharedFrom('..')),
   };
 }
 

@@ -19,7 +19,7 @@ const LONG_SLEEP_MS = 10_000;
  */
 export class LastWord {
   private pauses = 0;
-  /** Also counts starts. */
+  /** Pauses and starts. */
   private taps = 0;
   private starting?: Promise<unknown>;
   /** For printers that answer a start at once but begin later: a pause that came in between is repeated then. */

@@ -11,6 +11,23 @@ import { prepare, send } from './fennow-phone';
 import { loseWork } from './join-extension';
 import { MachineRefusal, type MachineRequest } from './request';
 
+type Bench = Pick<Awaited<ReturnType<typeof connect>>, 'ext' | 'set'>;
+
+async function putRiserIn({ ext, set }: Bench) {
+  set({ riser: true, baseboard: false });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+}
+
+/** Measures a piece on the riser, and exchanges both for the baseplate and a thinner piece. */
+async function measureOnRiser({ ext, set }: Bench) {
+  onTestFinished(() => set({ riser: false }));
+  set({ thickness: 30 });
+  await putRiserIn({ ext, set });
+  await ext.autoFocus();
+  set({ riser: false, baseboard: true, thickness: 3 });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: false, drawerStatus: true }));
+}
+
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
   // From a project that was made for another machine.
@@ -235,8 +252,7 @@ test.each([
       phone.times.set('task/gcode.txt', ++made);
     };
     onTestFinished(() => set({ riser: false }));
-    set({ riser: true, baseboard: false });
-    await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+    await putRiserIn({ ext, set });
     await makeAnew();
     const told = vi.spyOn(ext, 'emitExtMsg');
     set({ riser: false, baseboard: true });
@@ -275,20 +291,14 @@ test.each([
 
 test('a height that was measured with the riser in is not taken for a new job without it', async () => {
   const { ext, phone, set, link } = await connect();
-  onTestFinished(() => set({ riser: false }));
-  set({ riser: true, baseboard: false, thickness: 30 });
-  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
-  await ext.autoFocus();
-  set({ riser: false, baseboard: true, thickness: 3 });
-  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: false, drawerStatus: true }));
+  await measureOnRiser({ ext, set });
   await prepare(ext);
   expect(await send(ext)).toBe('support');
   await ext.autoFocus();
   await prepare(ext);
   expect(await send(ext)).toBe('success');
   await ext.job.cancel();
-  set({ riser: true, baseboard: false });
-  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+  await putRiserIn({ ext, set });
   await prepare(ext);
   expect(await send(ext)).toBe('support');
   expect(await ext.measure({ x: 100, y: 100 })).toBe(3);
@@ -304,12 +314,7 @@ test('a height that was measured with the riser in is not taken for a new job wi
 
 test('a measured height that native screens have rounded in inches still belongs to the riser', async () => {
   const { ext, set } = await connect();
-  onTestFinished(() => set({ riser: false }));
-  set({ riser: true, baseboard: false, thickness: 30 });
-  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
-  await ext.autoFocus();
-  set({ riser: false, baseboard: true, thickness: 3 });
-  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: false, drawerStatus: true }));
+  await measureOnRiser({ ext, set });
   ext.dataSource!.setDeviceFormValues('focalLen', 1.181 * 25.4);
   await prepare(ext);
   expect(await send(ext)).toBe('support');
@@ -325,10 +330,7 @@ test.each([
     onTestFinished(() => set({ riser: false }));
     const told = vi.spyOn(ext, 'emitExtMsg');
     const warning = { text: 'device.fennowmax.support_changed', type: 'warning' };
-    const putIn = async () => {
-      set({ riser: true, baseboard: false });
-      await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
-    };
+    const putIn = () => putRiserIn({ ext, set });
     const { uploadGcode } = ext.apis!;
     ext.apis!.uploadGcode = async (request) => {
       if (time === 'during') await putIn();

@@ -17,7 +17,8 @@ const PARTS = 'path, rect, circle, ellipse, line, polyline, polygon, text, image
 
 /** Functions that read the elements of a drawing. */
 interface ElementReader {
-  transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix;
+  /** For a drawing inside of another one, this includes its view box. */
+  matrixOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix;
   /** The outline in the element's own coordinates. Undefined for groups. */
   outlineOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): PathData | undefined;
 }
@@ -86,7 +87,7 @@ export class ClipReferences {
     if (!(part instanceof SVGImageElement)) return [];
     const steps: Matrix[] = [];
     for (let at: Element = part; at !== mask; at = at.parentElement!) {
-      steps.unshift(this.reader.transformOf(at as SVGGraphicsElement, getComputedStyle(at)));
+      steps.unshift(this.reader.matrixOf(at as SVGGraphicsElement, getComputedStyle(at)));
     }
     const around = contentMatrix(mask!.maskContentUnits, element, matrix);
     return [{ image: part, toDrawing: steps.reduce(multiplyMatrices, around) }];
@@ -124,7 +125,7 @@ export class ClipReferences {
     const lightOf = lightAround && style.filter !== 'none' ? opacityOf : lightAround;
     if (style.display === 'none') return [];
     if (localName === 'text' || localName === 'image') throw new Error(`it has a ${localName}`);
-    const matrix = multiplyMatrices(around, this.reader.transformOf(element, style));
+    const matrix = multiplyMatrices(around, this.reader.matrixOf(element, style));
     const outline = this.reader.outlineOf(element, style);
     if (!outline) {
       return [...children].flatMap((child) => this.partsOf(child as SVGGraphicsElement, matrix, lightOf));

@@ -67,7 +67,7 @@ export class SVGScene {
   ) {
     const sheets = [...content.querySelectorAll('style')];
     this.clips = new ClipReferences(content, {
-      transformOf: (...args) => this.matrixOf(...args),
+      matrixOf: (...args) => this.matrixOf(...args),
       outlineOf: (...args) => this.outlineOf(...args),
     });
     this.hasCssTransforms = sheets.some(({ textContent }) => CSS_TRANSFORM.test(textContent));

@@ -84,7 +84,8 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     const isOver = processing === endedTaskId;
     const next = taskQueue.deviceProTasks.find(({ id }) => id !== endedTaskId)?.id;
     let ids = isOver ? [taskId, next] : [processing, taskId];
-    // When the printer reports the end of a task, it may already work on the next one. After the report the id is cleared.
+    // When the printer reports the end of a task, it may already work on the next one. This app may have cleared
+    // the id of the ended one already (`updateDeviceInfo`).
     if (terminalTaskStatuses.includes(currentStatus ?? '')) ids = [taskId || endedTaskId, processing];
     const reported = String(ids.find(Boolean) ?? this.ext.deviceInfo.taskId ?? '');
     if (!reported) return Boolean(this.activeTaskId) && this.isLocalTask;

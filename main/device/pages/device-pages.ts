@@ -1,6 +1,6 @@
 import { type App, defineAsyncComponent } from 'vue';
 import type { RouteRecordRaw } from 'vue-router';
-import { PAGE_STACK } from '@/main/shell/pages/page-stack';
+import { directionParam } from '@/main/shell/pages/page-stack';
 
 const loadListPage = () => import('./DeviceListPage.vue');
 
@@ -14,7 +14,7 @@ export const devicePages: RouteRecordRaw[] = [
     component: () => import('./setting/DeviceSetting.vue'),
     // Not every extension has a settings page. "Back" is never refused: the page of a lost machine leads further back.
     async beforeEnter({ query, params }) {
-      if (params[`${PAGE_STACK.keyName}-dir`] === PAGE_STACK.backName) return true;
+      if (params[directionParam()] === 'back') return true;
       const { detailOf, machineOf } = await import('./setting/device-detail');
       return detailOf(machineOf(query.deviceId)) !== undefined;
     },

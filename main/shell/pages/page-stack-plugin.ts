@@ -1,7 +1,7 @@
 import { type App, Comment, defineComponent, h, isVNode, onMounted, onUpdated, type VNode } from 'vue';
 import { type LocationQueryValue, type RouteLocationNormalized, type Router, useRoute } from 'vue-router';
 import { randomKey } from '@/common/ids';
-import { NavigationRecord, PAGE_STACK, PageStack } from './page-stack';
+import { directionParam, NavigationRecord, PAGE_STACK, PageStack } from './page-stack';
 
 const PAGE_KEY_LENGTH = 8;
 
@@ -44,7 +44,7 @@ function guardNavigation(router: Router, keyName: string): void {
     if (isThere) NavigationRecord.action = PAGE_STACK.goName;
     const key = text(to.query[keyName]);
     if (key) {
-      to.params[`${keyName}-dir`] = stack.has(key) ? 'back' : 'forward';
+      to.params[directionParam(keyName)] = stack.has(key) ? 'back' : 'forward';
       return true;
     }
     const { page_mode: mode, ...query } = to.query;

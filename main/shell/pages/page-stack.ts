@@ -8,6 +8,9 @@ export const PAGE_STACK = {
   forwardName: 'forward',
 } as const;
 
+/** The param of a route that tells whether it leads 'back' to an open page or 'forward' to a new one. */
+export const directionParam = (keyName: string = PAGE_STACK.keyName): string => `${keyName}-dir`;
+
 export type NavigationAction = 'push' | 'go' | 'replace' | 'back' | 'forward';
 
 /** The last navigation. `pageMode` is used once, by the next render of the stack view. */

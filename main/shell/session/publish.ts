@@ -5,8 +5,8 @@ import { userManager } from './user-manager';
 Object.assign(globalThis, { _userManager: userManager });
 
 /**
- * Other web views sign in and out in the same storage. They may store only the token of a new user, beside which the record
- * of the last one stays: only the account service tells whose it is.
+ * Other web views sign in and out in the same storage. Some store only the token of a new user, and leave the record of the
+ * last one there. So the account service is asked whose token it is.
  */
 const look = () => void userManager.confirmUser();
 addEventListener('storage', look);
