@@ -5,8 +5,8 @@ import { isNotTaken } from '../errors/order-failures';
 
 /** How long an order without an answer may be on its way. No machine begins it later. */
 export const ON_ITS_WAY_MS = 15_000;
-/** Two orders that belong together follow each other within this time. */
-const TOGETHER_MS = 500;
+/** Orders that belong together follow each other within this time, such as quick taps on a button that moves the head. */
+const TOGETHER_MS = 2000;
 /** The pause between two stops for work that the machine doesn't report. */
 const UNTOLD_MS = 5000;
 /** For how long after its stop a machine may still report that it is working. */
@@ -46,6 +46,8 @@ export class LateWork {
   /** Ends the watch for the begin of the last order. */
   private endWatch = () => {};
   private awaitedSince = 0;
+  /** The orders that were not seen to begin, the oldest first. */
+  private readonly unseen = new Set<unknown>();
   /** The last order was seen to begin, and has not been stopped since. */
   private hasBegun = false;
   private stopAgain?: () => void;
@@ -63,8 +65,9 @@ export class LateWork {
   noteOrder(answer: Promise<unknown>, report?: Promise<unknown>): void {
     const start = Date.now();
     const { beginsEach = true } = this.options;
-    // The work that is seen first may belong to the order right before.
-    let unseen = beginsEach && !hasPassed(TOGETHER_MS, this.awaitedSince) ? 2 : 1;
+    // The work that is seen first may belong to the orders right before.
+    if (!beginsEach || hasPassed(TOGETHER_MS, this.awaitedSince)) this.unseen.clear();
+    this.unseen.add(answer);
     this.endWatch();
     this.awaitedSince = start;
     const { hasBegun } = this;
@@ -74,7 +77,8 @@ export class LateWork {
       // This is the end of earlier work.
       if (!isSo) return;
       this.hasBegun = true;
-      if (--unseen === 0) end();
+      const [oldest] = this.unseen;
+      forget(oldest);
       this.stopAgain?.();
     });
     const stopUntold = setInterval(() => {
@@ -86,13 +90,17 @@ export class LateWork {
       clearInterval(stopUntold);
       stopLimit();
     };
+    const forget = (order: unknown) => {
+      this.unseen.delete(order);
+      if (this.unseen.size === 0) end();
+    };
     const stopLimit = startLimit(ON_ITS_WAY_MS, end);
     this.endWatch = end;
     answer.catch((error) => {
       if (!isNotTaken(error)) return;
       // The order was refused, so the running work may belong to somebody else.
       this.hasBegun &&= hasBegun;
-      end();
+      forget(answer);
     });
     // After a stop, the report may be about the stop.
     report?.then(

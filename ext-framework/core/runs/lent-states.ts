@@ -86,7 +86,7 @@ export abstract class LentStates {
 
   /** `byItsRun` is true when the run that has borrowed the state gives it back at its end, and false long afterwards. */
   takeBack(name: string, { byItsRun = true } = {}): Promise<void> {
-    return this.inOrder(name, async () => {
+    const taken = this.inOrder(name, async () => {
       const loan = this.loans.find(name);
       const state = this.states.get(name);
       if (!loan) return;
@@ -104,6 +104,22 @@ export abstract class LentStates {
         throw error;
       }
     });
+    if (byItsRun) this.endDanger(name);
+    return taken;
+  }
+
+  /**
+   * While a change waits for its answer, the next one waits, too. If the answer is lost, a laser that stands still would burn
+   * all that time.
+   */
+  private endDanger(name: string): void {
+    const loan = this.loans.find(name);
+    const state = this.states.get(name);
+    const isWaiting = Boolean(this.queues.get(name)?.length);
+    if (!loan || !state?.isDangerous || !isWaiting || this.isHeld(name)) return;
+    const ended = state.write(loan.from).catch(() => undefined);
+    // The next run waits for it, or its own light could go out.
+    void this.inOrder(name, () => ended);
   }
 
   /**

@@ -92,6 +92,37 @@ test.each<[string, (scene: Scene, run: Awaited<ReturnType<typeof borrowBoth>>) =
   expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
 });
 
+test('a dangerous light goes off at the end of its run, though the order that has lit it is still not answered', async () => {
+  const { runs, machine, light } = setUp();
+  const write = async (value: number) => {
+    machine.light = value;
+    if (value === 90) await sleep(10_000);
+  };
+  const run = runs.begin('measure');
+  void run.borrow({ ...light, isDangerous: true, write }, 90);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(machine.light).toBe(90);
+  void run.end();
+  expect(machine.light).toBe(40);
+});
+
+test('a light that the machine switches off late does not go out for the next run', async () => {
+  const { runs, machine, light } = setUp();
+  const write = async (value: number) => {
+    if (value === 40) await sleep(1000);
+    machine.light = value;
+    await sleep(100);
+  };
+  const dangerous = { ...light, isDangerous: true, write };
+  const run = runs.begin('measure');
+  void run.borrow(dangerous, 90);
+  await vi.advanceTimersByTimeAsync(50);
+  void run.end();
+  void runs.begin('measure', { second: 'beside' }).borrow(dangerous, 90);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(machine.light).toBe(90);
+});
+
 test.each([{ isUrgent: true }, { isFixedInJobs: true }])(
   'a run does not change the settings that another phone’s job is burnt with: %o',
   async (traits) => {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { cm420ApiTable } from '../api/table';
 import { checker } from '../checks';
@@ -81,6 +82,24 @@ test('a stop of the vibration that did not reach the machine is sent again', asy
   void ext.stopCalibrationVibration('vertical');
   await vi.advanceTimersByTimeAsync(4000);
   expect(stop).toHaveBeenCalledTimes(2);
+  await ended;
+});
+
+test('a vibration that goes on while the link is lost is stopped when it is back', async () => {
+  let isStopped = false;
+  const stopCalibrationVibration = async () => {
+    if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    isStopped = true;
+  };
+  const { ext } = create({ stopCalibrationVibration });
+  const ended = expect(ext.startCalibrationVibration('vertical')).rejects.toThrow('aborted');
+  await vi.advanceTimersByTimeAsync(30_000);
+  ext.onDisconnect();
+  await vi.advanceTimersByTimeAsync(10_000);
+  ext.connected = true;
+  ext.emit('connected');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(isStopped).toBe(true);
   await ended;
 });
 

@@ -6,7 +6,7 @@ import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
+import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { maxZDistance } from '../calibration/head-calibration';
 import { processableArea } from '../camera/geometry';
@@ -129,7 +129,7 @@ export class Motion {
 
   constructor(
     private readonly ext: PartExt<
-      'config' | 'connector' | 'emit' | 'operation' | 'reports' | 'runs' | 'turns'
+      'config' | 'connected' | 'connector' | 'emit' | 'once' | 'operation' | 'reports' | 'runs' | 'turns'
     >,
   ) {}
 
@@ -217,7 +217,7 @@ export class Motion {
     const isSame = () => [...this.vibrationWaits].every((wait) => stopped.includes(wait));
     const data = { action: 'stop', type };
     const tell = () => askByEveryRoad(this.ext, 'stopCalibrationVibration', { data });
-    await this.vibrations.cancel(() => tellUntilAnswered(tell, isSame));
+    await this.vibrations.cancel(() => tellUntilNextOrder(this.ext, tell, isSame));
     for (const wait of stopped) wait.abort();
   }
   async startGyroCalibration(): Promise<void> {

@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
-import { startLimit, withTimeout } from '@/common/timing';
+import { pause, startLimit, withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
-import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
+import { mayBeRefusal, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { LateWork, ON_ITS_WAY_MS } from '@/ext-framework/core/runs/late-work';
 import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
@@ -16,6 +16,8 @@ const ANSWER_MS = 8000;
 /** The printer may first end a pass or a scan, and be slow to report that. */
 const REST_MS = 8000;
 const LOOK_MS = 2000;
+/** The pause before a refused stop is sent once more. */
+const AGAIN_MS = 500;
 const moving: readonly string[] = [UvDeviceState.MOTION, UvDeviceState.SCAN];
 /** The modes that the printer must have left after it has answered a stop. What the other stops end may take longer. */
 const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
@@ -27,12 +29,13 @@ const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
 const homing: readonly Halt[] = ['cancelCalibration', 'whiteInkCycle'];
 
 type MovingPrinter = Pick<UvPrinter, 'deviceInfo' | 'turns'>;
+const isMoving = ({ deviceInfo }: MovingPrinter) => moving.includes(deviceInfo.currentDeviceMode ?? '');
 const headWorks = new WeakMap<MovingPrinter, LateWork>();
 
 /** What the printer was told to do with its head. It may begin that only after the stop. */
 export function headWorkOf(ext: MovingPrinter): LateWork {
-  const isMoving = () => moving.includes(ext.deviceInfo.currentDeviceMode ?? '');
-  const work = headWorks.get(ext) ?? new LateWork(isMoving, { countOrders: () => ext.turns.count });
+  const options = { countOrders: () => ext.turns.count };
+  const work = headWorks.get(ext) ?? new LateWork(() => isMoving(ext), options);
   headWorks.set(ext, work);
   return work;
 }
@@ -71,6 +74,19 @@ export class RestUnseenError extends UnansweredError {}
 export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
   ext.isDeviceDisconnected() ? new RestUnseenError(what) : new UnansweredError(what);
 
+/** A head that is just being set in motion may refuse its stop, and would then go on to the end of its way. */
+async function haltTwice(ext: UvPrinter, halt: () => Promise<Road>): Promise<Road> {
+  const { count } = ext.turns;
+  try {
+    return await halt();
+  } catch (error) {
+    if (!mayBeRefusal(error)) throw error;
+    await pause(AGAIN_MS);
+    if (!isMoving(ext) || ext.turns.count !== count) throw error;
+    return halt();
+  }
+}
+
 /** Sends the stop also through the cloud while the LAN is silent. Until the loss of the LAN shows, the head would go on. */
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
   const again = homing.includes(request) ? request : 'stopMotion';
@@ -82,7 +98,7 @@ export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceReque
   const tell = () => askByEveryRoad(ext, request, order);
   const isModeTold = () => waitForMode(ext, (mode) => mode !== '', REST_MS);
   const road = await withTimeout(
-    tellUntilNextOrder(ext, tell, () => !ext.isHeadAtJob, isModeTold),
+    haltTwice(ext, () => tellUntilNextOrder(ext, tell, () => !ext.isHeadAtJob, isModeTold)),
     ANSWER_MS,
     new UnansweredError(`${request}: no answer`),
   );

@@ -217,6 +217,14 @@ test('a head on its way home can be stopped, though a late report still names a 
   expect(orders).toEqual(['printHeadPositionCtrl', 'stopMotion']);
 });
 
+test('a head that refuses its stop while it is being set in motion is stopped a moment later', async () => {
+  const stopMotion = vi.fn(() => push('DEVICE_STATE', { mode: 'Idle' })).mockRejectedValueOnce({ code: 503 });
+  const { ext, push } = createMovingPrinter({ stopMotion });
+  push('DEVICE_STATE', { mode: 'Motion' });
+  expect(await ended(ext.deviceCtrlStopMove())).toEqual({ success: true });
+  expect(stopMotion).toHaveBeenCalledTimes(2);
+});
+
 const chart = new Blob([]);
 test.each<[UvRequest, string, Halt, (ext: UvPrinterExt) => Promise<{ success: boolean }>]>([
   ['printHeadPositionCtrl', 'Motion', 'stopMotion', (ext) => ext.deviceCtrlHomeAll()],
