@@ -1081,6 +1081,16 @@ test("the user is told once that the cancel of a calibration's marks was refused
   expect(tell.mock.calls.map(([{ key }]) => key)).toEqual(['device.common.not_stopped']);
 });
 
+test('no cross is sent while a slow machine still answers the cancel of the calibration', async () => {
+  const { ext, set } = await connect();
+  vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);
+  const flow = calibLaserFlow(ext);
+  set({ answerDelay: 100 });
+  const cancelled = flow.cancel();
+  expect(await flow.process(2)).toBe(false);
+  await cancelled;
+});
+
 test('a calibration whose link is lost can be left, and its marks are dropped when the link is back', async () => {
   const { ext, machine, link } = await connect();
   vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);

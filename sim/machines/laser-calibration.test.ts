@@ -464,6 +464,23 @@ test('marks that are sent while a second tap on "cancel" is being answered count
   expect([sablo.job.phase, lights.engraving.state.value]).toEqual(['ready', 'armed']);
 });
 
+test('marks that burn before their order is answered can still be stopped when that answer is lost', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { redBlueCalibration: lights, apis } = ext;
+  const { uploadGcodeConfig } = apis!;
+  apis!.uploadGcodeConfig = async (request) => {
+    await uploadGcodeConfig!(request);
+    await armed(sablo);
+    sablo.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    throw new Error('timeout');
+  };
+  await expect(lights.startEngraving()).rejects.toHaveProperty('code');
+  expect(lights.engraving.state.value).toBe('armed');
+  await lights.cancelEngraving();
+  expect(sablo.job.phase).toBe('idle');
+});
+
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;

@@ -102,6 +102,7 @@ export function calibrationExit(
    */
   async function cancel(): Promise<void> {
     track('exitCalibration', { type: 'Laser', lastPage: state.step });
+    state.isLeaving = true;
     try {
       await stop();
     } catch (error) {
@@ -112,6 +113,8 @@ export function calibrationExit(
         return;
       }
       if (state.mayBurn) warnOfLostLink();
+    } finally {
+      state.isLeaving = false;
     }
     close();
   }

@@ -46,6 +46,8 @@ const initialState = () => ({
   mayBurn: false,
   /** The user wants to leave, but the machine has not confirmed the stop. */
   isStopOpen: false,
+  /** The sheet closes once the machine has answered the stop, so nothing new may begin until then. */
+  isLeaving: false,
 });
 
 export type CalibLaserState = ReturnType<typeof initialState>;
@@ -93,7 +95,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 
   /** Burns a cross at the measured height, or at the one that the user has entered. */
   async function process(z?: number): Promise<boolean> {
-    if (state.loading) return false;
+    if (state.loading || state.isLeaving) return false;
     // A cancel during the checks or the measurement must also prevent the steps after them.
     const ordered = ext.orders.begin('job');
     const isLeft = ext.runs.watchCancel('marks');
@@ -156,7 +158,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 
   /** For when the red cross covers the burnt one. */
   async function confirmOverlap(): Promise<void> {
-    if (state.loading) return;
+    if (state.loading || state.isLeaving) return;
     const ordered = ext.orders.begin('job');
     state.loading = true;
     try {

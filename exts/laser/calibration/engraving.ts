@@ -1,8 +1,14 @@
 import { effectScope, shallowRef, watch } from 'vue';
 import { hasPassed, sleep } from '@/common/timing';
-import { endStages, jobStages, LONGEST_REST_MS, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
+import {
+  begunStages,
+  endStages,
+  jobStages,
+  LONGEST_REST_MS,
+  STEP_REST_MS,
+} from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isRefusal } from '@/ext-framework/core/errors/order-failures';
+import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { isFramingState } from '@/ext-framework/core/job/processing-state';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -89,6 +95,7 @@ export class Engraving {
     this.wish = wish;
     ordered.addEventListener('abort', () => wish.abort(ordered.reason), { once: true });
     this.follow();
+    let isUnanswered = false;
     try {
       await guard(async () => {
         wish.signal.throwIfAborted();
@@ -100,13 +107,21 @@ export class Engraving {
         this.marks = ext.runs.begin('marks', { second: 'beside' });
         await this.marks.borrow(laserStates(ext).calibrationMarks, true);
         this.mayBeThere.value = true;
-        await armProgram(ext, upload, { program, path: options.path });
+        await armProgram(ext, upload, { program, path: options.path }).catch((error) => {
+          isUnanswered = !isNotTaken(error);
+          throw error;
+        });
       }, wish.signal);
       if (state.value === 'sending') state.value = 'armed';
     } catch (error) {
       // After a refusal, the marks before these may still be burning.
       if (!this.upload && !wish.signal.aborted) Object.assign(this, { isLeft, upload: before });
-      if (this.wish === wish) await this.endQuietly('none');
+      if (this.wish === wish) {
+        const isBegun = begunStages.includes(ext.deviceInfo.currentStatus ?? '');
+        // The user has already started these marks at the machine, so he needs the button that stops them.
+        if (isUnanswered && isBegun && !wish.signal.aborted) state.value = 'armed';
+        else await this.endQuietly('none');
+      }
       throw error;
     }
   }
