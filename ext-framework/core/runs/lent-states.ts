@@ -141,8 +141,14 @@ export abstract class LentStates {
     }
     // The machine may have begun other work while it was asked.
     if ((!byItsRun || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
+    // So may the next run of this app, which would end with the mode.
+    const isTaken = () => this.isHeld(state.name);
+    if (!byItsRun && isTaken()) raiseCommonError(CommonError.BUSY);
     const write = () => this.write(state, loan.from, loan.to);
-    await write().catch(write);
+    await write().catch((error) => {
+      if (isTaken()) throw error;
+      return write();
+    });
   }
 
   private async write<T>(state: Borrowed<T>, is: T, was: unknown): Promise<void> {

@@ -206,6 +206,25 @@ test('a run that follows an interrupted one restores the settings from before bo
   expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
 });
 
+test.each(['current', 'write'] as const)(
+  'the next run keeps the mode that it enters while an interrupted one still gives it back (%s)',
+  async (request) => {
+    const scene = setUp();
+    await borrowBoth(scene);
+    const { runs } = scene.startApp();
+    const { mode } = scene;
+    const write = vi.spyOn(mode, 'write');
+    vi.spyOn(mode, request).mockImplementationOnce(async () => {
+      void runs.begin('next').borrow(mode, 'measuring');
+      if (request === 'write') throw new Error('timeout');
+      return 'measuring';
+    });
+    await runs.settle();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(write.mock.calls.filter(([to]) => to === 'idle')).toHaveLength(request === 'write' ? 1 : 0);
+  },
+);
+
 test('an interrupted run restores nothing while a job or a newer run of another phone goes on', async () => {
   const scene = setUp();
   await borrowBoth(scene);
