@@ -4,6 +4,7 @@ import { sleep } from '@/common/timing';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { startFastClock } from './fast-clock';
+import { beginRest } from './join-extension';
 import { laserLines } from './laser-lines';
 import { createExtension, linkForTest } from './linked-extension';
 import type { Machine } from './machine';
@@ -118,6 +119,15 @@ test.each(['Sablo', 'LR360', 'Gavro'])('a %s that goes on unreported is shown at
   onTestFinished(() => silence.mockRestore());
   await ext.job!.start();
   await shows('START_PROCESS');
+});
+
+test.each(['Sablo', 'LR360'])('a %s that rests is shown at work after a second "start"', async (name) => {
+  const { ext, machine, burn } = await connect(name);
+  await burn('T1');
+  await ext.job!.start();
+  onTestFinished(beginRest(machine));
+  await sleep(8000);
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
 test.each<[string, ...report: Parameters<Machine['notice']>]>([

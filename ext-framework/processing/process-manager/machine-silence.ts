@@ -1,7 +1,7 @@
 import { type Ref, ref } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, withTimeout } from '@/common/timing';
-import { STEP_REST_MS } from '../../contract/job-stages';
+import { burningStages, STEP_REST_MS } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState } from '../../core/job/processing-state';
@@ -40,11 +40,13 @@ export class MachineSilence {
   /** Settles as the command does. */
   async listen<T>(command: () => Promise<T>): Promise<T> {
     const { ext } = this;
-    const before = currentProcessingState(ext);
+    const stage = () => currentProcessingState(ext) ?? '';
+    const before = stage();
     try {
       const answer = await command();
-      // If the machine's report gets lost, one that goes on would stay shown as paused.
-      if (currentProcessingState(ext) === before) ext.emit('STATE_DOUBTED', STEP_REST_MS);
+      // If the machine's report gets lost, one that goes on would stay shown as paused. One at work isn't asked: between two
+      // steps it would say that it is idle.
+      if (stage() === before && !burningStages.includes(before)) ext.emit('STATE_DOUBTED', STEP_REST_MS);
       return answer;
     } catch (error) {
       if (error instanceof UnansweredError) this.fallSilent();
