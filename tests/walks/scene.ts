@@ -1,8 +1,9 @@
 import { vi } from 'vitest';
-import { sleep, withTimeout } from '@/common/timing';
+import { sleep } from '@/common/timing';
 import { endStages, LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { LastOrders } from '@/main/device/manager/last-orders';
 import { setExtGetter } from '@/main/device-src-bridge/core/device-access';
 import { forgetSentJobs } from '@/main/device-src-bridge/core/sent-jobs';
 import { TaskManager } from '@/main/services/tasks/task-manager';
@@ -29,8 +30,6 @@ const goodLink: Partial<MachineSwitches> = {
   keyInserted: true,
   lidOpen: false,
 };
-/** How long the host waits for a machine to end its work when the user leaves it. */
-const LEAVING_MS = 5000;
 type WalkedExt = ProcessingExt & { deviceCmdParsing(message: unknown): void };
 
 /** A phone with the app, a machine, a person at the machine, and another phone. */
@@ -41,7 +40,8 @@ export class Scene extends PhoneScene<WalkedExt> {
   private jobs = 0;
   /** The settings of the machine. */
   private readonly before: Readonly<Record<string, unknown>>;
-  private isLeaving = false;
+  /** The user has turned to another machine, and is not back yet. */
+  private leaving?: LastOrders;
   /** The next user has not found the machine yet. */
   private isSignedOut = false;
 
@@ -154,19 +154,20 @@ export class Scene extends PhoneScene<WalkedExt> {
   /**
    * Leaves the machine like the host when the user switches to another one. If he is back in time, the connection is kept.
    */
-  async leaveMachine(): Promise<void> {
+  leaveMachine(): void {
     const { app } = this;
-    if (!app) return;
-    this.isLeaving = true;
-    const ending = app.ext.endFrameAndRuns();
-    app.ext.job!.abandon();
-    await withTimeout(Promise.resolve(ending), LEAVING_MS).catch(() => undefined);
-    if (this.isLeaving && app === this.app) this.loseLink();
+    if (!app || this.leaving) return;
+    const leaving = new LastOrders(() => false);
+    this.leaving = leaving;
+    leaving.close(app.ext as never, () => {
+      if (leaving === this.leaving && app === this.app) this.loseLink();
+    });
   }
 
   override async findLink(): Promise<void> {
     const { app } = this;
-    this.isLeaving = this.isSignedOut = false;
+    this.leaving = undefined;
+    this.isSignedOut = false;
     await super.findLink();
     // Only browsers report the progress of a download.
     app?.ext.overrideApis({

@@ -287,10 +287,13 @@ export class Witness extends Story {
   /** Checks that no job was stopped without a cancel: a half burnt piece can't be continued. */
   private checkOwnEnd(job: Job, { at }: Work): void {
     const since = this.taps.filter((tap) => tap.at > at);
-    const isBegun = this.seen.some((event) => event.job === job && event.type === 'WORK_STARTED');
-    const isMeant = this.keyTurned > at || since.some(({ name }) => /^(cancel|end)/.test(name));
+    const begun = this.seen.find((event) => event.job === job && event.type === 'WORK_STARTED');
+    // A job that begins only after the user has sent the next one gives way to that, unless that was refused.
+    const isNext = (tap: Tap) => isUpload(tap) && tap.at < begun!.at && !/failed: \d/.test(tap.end ?? '');
+    const ends = (tap: Tap) => /^(cancel|end)/.test(tap.name) || isNext(tap);
+    const isMeant = this.keyTurned > at || (begun && since.some(ends));
     // A calibration ends when its user turns to another machine.
-    if (job.kind === 'processing' && !isMarks(job) && isBegun && !isMeant)
+    if (job.kind === 'processing' && !isMarks(job) && begun && !isMeant)
       this.fault('a job that had begun is stopped, and nobody has cancelled it');
   }
 

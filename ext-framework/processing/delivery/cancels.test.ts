@@ -279,6 +279,47 @@ test('a cancel also stops an earlier job that was replaced before the machine re
   expect(heard).toEqual(['T1', 'T2', 'stop', 'stop']);
 });
 
+test('a cancelled job that a slow machine takes up while the one before is being ended is stopped at once', async () => {
+  const { delivery, heard, order, pass, report } = createMachine({
+    isStopped: () => sleep(2000).then(() => true),
+  });
+  for (const taskId of ['T1', 'T2']) {
+    order(taskId).answer();
+    await pass();
+  }
+  void delivery.cancel();
+  await pass(3000);
+  report('BEFORE_START', 'T1');
+  await pass(500);
+  report('CANCEL_PROCESS', 'T1');
+  report('BEFORE_START', 'T2');
+  await pass();
+  expect(heard).toEqual(['T1', 'T2', 'stop', 'stop', 'stop']);
+  // The machine has refused that, or never got it.
+  await pass(2000);
+  expect(heard).toEqual(['T1', 'T2', 'stop', 'stop', 'stop', 'stop']);
+});
+
+test('while a cancelled job is being ended, the next one is not stopped as the frame before it', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine({
+    framesAsJob: true,
+    stop: () =>
+      ext.deviceInfo.currentStatus === 'START_PROCESS' ? Promise.reject(refusal) : Promise.resolve(),
+  });
+  delivery.stopWhenSeen('T1');
+  report('START_PROCESS', 'T1');
+  await pass();
+  report('CANCEL_PROCESS');
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  order('T2');
+  await pass();
+  report('START_PROCESS');
+  await pass(500);
+  report('START_PROCESS', 'T2');
+  await pass(5000);
+  expect(heard).toEqual(['stop', 'frame', 'T2']);
+});
+
 test('a cancel is not confirmed while an order from before the cancelled job is unanswered', async () => {
   const { delivery, order, pass, report } = createMachine({ isStopped: async () => true });
   const lost = order('T1');

@@ -37,8 +37,8 @@ const NAME_MS = 1000;
 export class TaskWatch {
   /** Tells whether a cancelled job may go on. */
   readonly unwanted = new UnwantedWorks();
-  /** The machine has begun withdrawn work, which is being ended. */
-  isEnding = false;
+  /** While withdrawn work is being ended: the task that the machine named when that began. */
+  private endingTask?: string;
   /** The last state that the machine has reported, which outlasts a lost link. */
   lastState = '';
   /** The machine has reported work since it was sent the last order. */
@@ -78,6 +78,18 @@ export class TaskWatch {
     this.unwanted.noteFound();
     // The frame may have ended while nobody was connected.
     this.frames.hold(false);
+  }
+
+  get isEnding(): boolean {
+    return this.endingTask !== undefined;
+  }
+
+  /**
+   * A slow machine may take up the next withdrawn job before the end of this one is certain. Without a task, that may also be
+   * a job which is wanted.
+   */
+  private get hasNextTask(): boolean {
+    return !['', this.endingTask].includes(this.requests.taskAtWork());
   }
 
   /** False when the machine was at rest at its last report: what begins after that is somebody else's. */
@@ -215,8 +227,11 @@ export class TaskWatch {
     // Not for a job that only waits, as that may be reported late, in the middle of a frame.
     if (taskId !== '' && begunStages.includes(state)) this.frames.noteJob();
     if (hasBegun) this.endPause();
-    const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
-    if (work) void this.endWork(work, haltOf(work, state, this.isFraming)!);
+    const work = this.findUnwanted(state, taskId);
+    if (!work) return;
+    const undo = haltOf(work, state, this.isFraming)!;
+    if (!this.isEnding) void this.endWork(work, undo);
+    else if (isNews && this.hasNextTask) void succeeds(this.end({ ...work, undo }));
   }
 
   /** When the machine has reported the end of its work, a lost stop has nothing left to end. */
@@ -287,7 +302,7 @@ export class TaskWatch {
   }
 
   private async endWork(work: UnwantedWork, undo: Halt): Promise<void> {
-    this.isEnding = true;
+    this.endingTask = this.requests.taskAtWork();
     // Some machines report frames like jobs without a task. So this may only be the frame before the cancelled job, which may
     // still follow.
     const ended = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
@@ -296,7 +311,7 @@ export class TaskWatch {
       await pause(this.unwantedBefore ? NAME_MS : 0);
       // The machine may have begun the job meanwhile, which has replaced the frame.
       if (!this.isFraming || !this.unwanted.get(work)) {
-        this.isEnding = false;
+        this.endingTask = undefined;
         return this.follow();
       }
     }
@@ -309,7 +324,8 @@ export class TaskWatch {
       // After a sleep of the phone, the machine's reports are read first.
       await Promise.race([pause(RETRY_MS), begun]);
     }
-    this.isEnding = false;
+    const { hasNextTask } = this;
+    this.endingTask = undefined;
     const latest = this.unwanted.get(work);
     const isCancelled = latest?.undo === 'stop';
     // If somebody continues a paused job later, he wants it.
@@ -317,7 +333,8 @@ export class TaskWatch {
     const isForNextStep = this.isBetweenSteps && latest?.state === 'atWork';
     // A slow machine that was told to frame twice may begin the second frame behind the first.
     const isForNextFrame = ended.kind === 'frame' && this.frames.isDue;
-    if (!(undo === 'stop' ? hasEnded : isPaused)) this.follow();
-    else if (!isForNextStep && !isForNextFrame) this.unwanted.remove(ended);
+    const isOver = undo === 'stop' ? hasEnded : isPaused;
+    if (isOver && !isForNextStep && !isForNextFrame) this.unwanted.remove(ended);
+    if (!isOver || hasNextTask) this.follow();
   }
 }

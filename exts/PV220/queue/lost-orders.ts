@@ -60,7 +60,9 @@ export class LostOrders {
     return order && this.foreign(tasks).find((task) => isMadeOf(order, task));
   }
 
-  answered(id: string): void {
+  /** The task belongs to this phone from now on, so that no earlier order is taken for the one that has made it. */
+  answered(id: string, taskId = ''): void {
+    this.ext.processManager.registerLocalTaskId(taskId);
     this.waiting.delete(id);
     this.orders.remove(id);
   }

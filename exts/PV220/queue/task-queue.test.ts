@@ -224,6 +224,24 @@ test('a print whose order was cut off by a lost link is cancelled once the print
   await vi.waitFor(() => expect(tasks).toMatchObject([{ name: 'Sign of another phone' }]));
 });
 
+test('the next print is not cancelled in place of a lost order, whenever the queue is read', async () => {
+  for (let ticks = 0; ticks < 20; ticks++) {
+    const { ext, tasks } = createQueuePrinter();
+    const { createTask } = ext.apis!;
+    ext.apis!.createTask = () => Promise.reject(new Error('device disconnected'));
+    expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+    ext.apis!.createTask = async (request) => {
+      const answer = await createTask!(request);
+      void ext.taskQueue.updateTaskData();
+      for (let tick = 0; tick < ticks; tick++) await undefined;
+      return answer as never;
+    };
+    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+    await sleep(0);
+    expect(tasks, `after ${ticks} ticks`).toHaveLength(1);
+  }
+});
+
 test('another phone’s print with the same name is not cancelled in place of a lost order', async () => {
   const { ext, tasks, printer, add } = createQueuePrinter();
   let ordered = { name: '' };

@@ -103,7 +103,6 @@ export class TaskQueue extends SourceTransfers {
     }
     if (taskFilePath) this.resumeSourceDirByTaskId.set(taskId, taskFilePath);
     logger.log(CREATE, 'step:apiOk', taskId, answer?.index);
-    ext.processManager.registerLocalTaskId(taskId);
     await this.updateTaskData();
     plate.end();
     if (plate.isTouched) this.touched.add(taskId);
@@ -131,11 +130,11 @@ export class TaskQueue extends SourceTransfers {
     try {
       const answer = await this.ext.apis!.createTask<CreateAnswer | undefined>(request);
       if (answer?.code !== -1 && !isTaskId(idOf(answer))) throw new Error('createTask: no task id');
-      lostOrders.answered(order);
+      lostOrders.answered(order, idOf(answer));
       return answer;
     } catch (error) {
       const made = isNotTaken(error) ? undefined : await this.findMade(order);
-      if (made || isNotTaken(error)) lostOrders.answered(order);
+      if (made || isNotTaken(error)) lostOrders.answered(order, made?.id);
       else {
         lostOrders.lose(order);
         this.readAgain();
