@@ -19,8 +19,12 @@ export class GivenUpPrints {
   }
 
   has(taskId: string): boolean {
-    const isMeant = this.kept.all.some(({ id, since }) => id === taskId && !hasPassed(REMEMBERED_MS, since));
-    return isMeant && !this.open.has(taskId);
+    return this.isCancelled(taskId) && !this.open.has(taskId);
+  }
+
+  /** Counts from the tap on. */
+  isCancelled(taskId: string): boolean {
+    return this.kept.all.some(({ id, since }) => id === taskId && !hasPassed(REMEMBERED_MS, since));
   }
 
   /** Stored from the tap on, as the app may be closed before the printer answers. */

@@ -1,10 +1,12 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
+import { sleep } from '@/common/timing';
 import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { GivenUpPrints } from '../../printer-core/given-up-prints';
 import { LastWord } from '../../printer-core/last-word';
 import type { PrintingPrinter } from '../queue/printing-parts';
+import { PROCESSING_INDEX } from '../queue/uv-task';
 import { ModeWatch } from '../state/mode-watch';
 import { JobControl } from './job-control';
 
@@ -162,6 +164,21 @@ describe('a cancel', () => {
     await control.cancel('task');
     expect(taskQueue.cancelUploadRipSource).toHaveBeenCalledTimes(1);
     expect(cancels()).toHaveLength(1);
+  });
+
+  test('is followed by no pause, which would hold the next print', async () => {
+    const { control } = createControl();
+    const pauses = () => order.mock.calls.filter(([name]) => name === 'processingControl').length;
+    const deviceProTasks = [{ id: 'task', index: PROCESSING_INDEX, status: 'PRINTING' }];
+    answers.getDeviceTasks = { print_tasks: [], deviceProTasks };
+    const first = control.pause('task');
+    await sleep(50);
+    const sent = pauses();
+    const halts = [first, control.cancel('task'), control.pause('task')];
+    await sleep(600);
+    deviceProTasks[0]!.id = 'theirs';
+    await Promise.all(halts);
+    expect([sent, pauses()]).toEqual([2, 2]);
   });
 
   test('fails, as a pause does, for a print that the printer does not know', async () => {

@@ -92,7 +92,8 @@ async function halt(ext: UvPrinter, order: Halt): Promise<void> {
     await assertLeftOff(async () => {
       const outcome = await findOutcome(ext, order, reports);
       // While it prepares a print, the printer ignores a pause, so the pause is sent again.
-      if (outcome === 'ignored' || outcome === 'resting') ask().catch(() => undefined);
+      const isDue = becomes === 'CANCEL_PROCESS' || !ext.taskQueue.givenUp.isCancelled(taskId);
+      if (isDue && (outcome === 'ignored' || outcome === 'resting')) ask().catch(() => undefined);
       return outcome;
     });
     // After an answer through the cloud the LAN is silent, and can't bring the printer's own report.
@@ -112,12 +113,15 @@ export const cancelTask = (ext: UvPrinter, taskId: string) =>
     undoneModes: [...PRINTING_MODES, UvDeviceState.WORK_PAUSE, UvDeviceState.WORK_DRYING],
   });
 
+/** A pause names no print. If this one was cancelled meanwhile, the pause would hold the next one. */
 export const pausePrint = (ext: UvPrinter, taskId: string) =>
-  halt(ext, {
-    name: 'processingControl',
-    request: { params: { action: 'PAUSE' } },
-    taskId,
-    becomes: 'PAUSE_PROCESS',
-    isUndone: isAtWork,
-    undoneModes: PRINTING_MODES,
-  });
+  ext.taskQueue.givenUp.isCancelled(taskId)
+    ? cancelTask(ext, taskId)
+    : halt(ext, {
+        name: 'processingControl',
+        request: { params: { action: 'PAUSE' } },
+        taskId,
+        becomes: 'PAUSE_PROCESS',
+        isUndone: isAtWork,
+        undoneModes: PRINTING_MODES,
+      });
