@@ -481,6 +481,19 @@ test('marks that burn before their order is answered can still be stopped when t
   expect(sablo.job.phase).toBe('idle');
 });
 
+test("another phone's job that begins while the order for marks is lost is not stopped as the marks", async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { redBlueCalibration: lights, apis } = ext;
+  apis!.uploadGcodeConfig = async () => {
+    workForAnotherPhone('T4');
+    await vi.waitFor(() => expect(ext.delivery.taskAtWork).toBe('T4'));
+    throw new Error('timeout');
+  };
+  await expect(lights.startEngraving()).rejects.toHaveProperty('code');
+  await lights.engraving.abandon();
+  expect(sablo.job.phase).toBe('running');
+});
+
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;

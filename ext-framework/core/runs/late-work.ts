@@ -92,7 +92,7 @@ export class LateWork {
     };
     const forget = (order: unknown) => {
       this.unseen.delete(order);
-      if (this.unseen.size === 0) end();
+      if (this.unseen.size === 0) this.endWatch();
     };
     const stopLimit = startLimit(ON_ITS_WAY_MS, end);
     this.endWatch = end;

@@ -141,7 +141,7 @@ export abstract class LentStates {
     }
     // The machine may have begun other work while it was asked.
     if ((!byItsRun || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
-    // So may the next run of this app, which would end with the mode.
+    // The next run of this app may have borrowed the state meanwhile, and still needs it.
     const isTaken = () => this.isHeld(state.name);
     if (!byItsRun && isTaken()) raiseCommonError(CommonError.BUSY);
     const write = () => this.write(state, loan.from, loan.to);

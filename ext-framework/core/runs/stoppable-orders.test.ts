@@ -106,6 +106,21 @@ test('of two orders in a row the second is stopped, too, when it begins after th
   expect(stop).toHaveBeenCalledTimes(2);
 });
 
+test('a stop is not repeated once two quick orders are refused, the second one first', async () => {
+  const isMoving = ref(false);
+  const orders = new StoppableOrders(new LateWork(() => isMoving.value));
+  const refuse = async (ms: number) => {
+    await sleep(ms);
+    throw { code: 503 };
+  };
+  await Promise.allSettled([20, 1].map((ms) => orders.send(() => refuse(ms))));
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  isMoving.value = true;
+  await nextTick();
+  expect(stop).toHaveBeenCalledOnce();
+});
+
 test('a movement that was known before a sleep of the phone is not stopped again after it', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

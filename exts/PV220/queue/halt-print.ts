@@ -91,7 +91,7 @@ async function halt(ext: UvPrinter, order: Halt): Promise<void> {
     const road = await (becomes === 'CANCEL_PROCESS' ? tellUntilAnswered(cancel) : ask());
     await assertLeftOff(async () => {
       const outcome = await findOutcome(ext, order, reports);
-      // While it prepares a print, the printer ignores a pause, so the pause is sent again.
+      // While it prepares a print, the printer ignores a pause. So that is sent again, unless the print was cancelled since.
       const isDue = becomes === 'CANCEL_PROCESS' || !ext.taskQueue.givenUp.isCancelled(taskId);
       if (isDue && (outcome === 'ignored' || outcome === 'resting')) ask().catch(() => undefined);
       return outcome;

@@ -117,9 +117,9 @@ export class Engraving {
       // After a refusal, the marks before these may still be burning.
       if (!this.upload && !wish.signal.aborted) Object.assign(this, { isLeft, upload: before });
       if (this.wish === wish) {
-        const isBegun = begunStages.includes(ext.deviceInfo.currentStatus ?? '');
+        const areBegun = begunStages.includes(ext.deviceInfo.currentStatus ?? '') && !this.isReplaced;
         // The user has already started these marks at the machine, so he needs the button that stops them.
-        if (isUnanswered && isBegun && !wish.signal.aborted) state.value = 'armed';
+        if (isUnanswered && areBegun && !wish.signal.aborted) state.value = 'armed';
         else await this.endQuietly('none');
       }
       throw error;
