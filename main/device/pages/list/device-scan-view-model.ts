@@ -8,7 +8,7 @@ import { deviceManager, onlineDeviceManager } from '../../app';
 import { onAuthStateChange } from '../../auth/auth-state';
 import type { DeviceItem } from '../../list/device-item';
 import type { ShownList } from '../../list/shown-list';
-import { isUpdating } from '../setting/device-detail';
+import { isUpdatedHere } from '../setting/device-detail';
 
 /** After this time the user is told that the machine can't be reached. */
 const CONNECT_TIMEOUT = 20_000;
@@ -184,7 +184,7 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
 
   private handleConnectFailure(id: string, device?: DeviceItem): void {
     // It only restarts. A user who is told to check it might switch it off while it still installs.
-    if (device?.sn && isUpdating(deviceManager.getExt(buildInstanceId(device.deviceCode, device.sn)))) {
+    if (device?.sn && isUpdatedHere(deviceManager.getExt(buildInstanceId(device.deviceCode, device.sn)))) {
       const msgKey = 'device.firmware.updating_tip2';
       this.sendEffect({ showToast: { icon: 'info', msgKey, uniqueId: msgKey } });
       return;

@@ -25,7 +25,8 @@ export function detailOf(ext: Ext | undefined): Component | undefined {
   return withSettings(ext)?.commonApp?.DeviceDetail;
 }
 
-export function isUpdating(ext: Ext | undefined): boolean {
+/** Whether this phone updates the machine. Its `isUpdating` also counts updates by other phones. */
+export function isUpdatedHere(ext: Ext | undefined): boolean {
   return withSettings(ext)?.firmware?.isUpdatingFirmware === true;
 }
 
