@@ -1,5 +1,5 @@
 import type { LaserJob } from './laser-bench';
-import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
+import { type LaserDesign, type LaserPen, lightOf, valuesOf } from './laser-design';
 import { boxAround, type Point } from './plane';
 import { outlinesOf, RAISING, REORDERING, type Step } from './random-shapes';
 
@@ -14,10 +14,7 @@ function ranksOf(pen: LaserPen, design: LaserDesign): number[] | undefined {
   const { pathPlanning, isProcessByLayer, processPath } = settings;
   const isByLayer =
     pathPlanning === 'custom' ? isProcessByLayer : pathPlanning !== 'auto' && processPath === 'layer';
-  const ranks = [
-    Number(valuesOf(pen).processingLightSource === 'blue'),
-    Number(pen.type === 'VECTOR_CUTTING'),
-  ];
+  const ranks = [Number(lightOf(pen, design) === 'blue'), Number(pen.type === 'VECTOR_CUTTING')];
   const heights = heightsOf(pen, design);
   if (heights.length > 0) return heights.length === 1 ? [...heights, ...ranks] : undefined;
   if (!isByLayer) return ranks;

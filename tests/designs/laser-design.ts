@@ -145,6 +145,10 @@ function randomPen(roll: Roll, { laser, mode, at }: { laser: string; mode: strin
 export const valuesOf = ({ isOfficial, official, params }: LaserPen): Record<string, unknown> =>
   (isOfficial && official) || params;
 
+/** The blue light of an LR390 only frames. */
+export const lightOf = (pen: LaserPen, { laser }: Pick<LaserDesign, 'laser'>): 'blue' | 'second' =>
+  !laser.startsWith('LR390') && valuesOf(pen).processingLightSource === 'blue' ? 'blue' : 'second';
+
 function randomMask(roll: Roll, { left, top, right, bottom }: Box): Mask {
   const [width, height] = [5 + roll(right - left), 5 + roll(bottom - top)];
   const at: Point = [left + roll(right - left), top + roll(bottom - top)];

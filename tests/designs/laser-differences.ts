@@ -1,7 +1,7 @@
 import type { PlacedMove } from '@/sim/machines/workpiece';
 import { heightFaults, orderFaults } from './burning-order';
 import type { LaserJob } from './laser-bench';
-import { type LaserDesign, type LaserPen, valuesOf } from './laser-design';
+import { type LaserDesign, type LaserPen, lightOf, valuesOf } from './laser-design';
 import { levelAt } from './photo';
 import {
   type Box,
@@ -105,9 +105,7 @@ function differencesOf(pen: LaserPen, design: LaserDesign, { burnt }: LaserJob):
   const burns = burnt
     .filter(({ power, feed }) => power && feed === pen.speed * 60)
     .map(({ start: from, end: to, power, light }): Burn => ({ from, to, power, light }));
-  // The blue light of an LR390 only frames.
-  const hasBlue = !design.laser.startsWith('LR390');
-  const light = hasBlue && valuesOf(pen).processingLightSource === 'blue' ? 'blue' : 'second';
+  const light = lightOf(pen, design);
   const faults = burns.some((burn) => burn.light !== light) ? ['by the wrong light'] : [];
   const isCut = (point: Point) => Boolean(design.mask) && !windingAt(point, design.mask!.lines);
   const isAtCut = (point: Point, distance: number) => isNear(point, design.mask?.lines ?? [], distance);

@@ -332,6 +332,16 @@ test.each(['LR390', 'LR390-CLASS-4'])('%s leaves nothing to the laser that only 
   expect(framing.elements[0].head).toMatch(/^G21$/m);
 });
 
+test('an LR390 engraves a piece before it cuts it out, whichever lights the project names', async () => {
+  const [redCut, blueFill] = [
+    { ...cut, params: { ...cut.params, processingLightSource: 'red' } },
+    { ...fill, params: { ...fill.params, processingLightSource: 'blue' } },
+  ];
+  const { program } = await generate('LR390', [redCut, blueFill]);
+  const [cutOrder, fillOrder] = program.elements.map(({ priority_id }: ProcessElement) => priority_id);
+  expect(cutOrder).toBeGreaterThan(fillOrder);
+});
+
 test('further passes follow the displays, and blue comes first in this job alone', async () => {
   const design = createDesign([cut, fill]);
   const score = [{}, { power: 70, processingLightSource: 'uv' }, { power: 80, processingLightSource: 'red' }];

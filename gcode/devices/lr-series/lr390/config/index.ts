@@ -8,11 +8,14 @@ import { FRAMING_LENGTH, lr390Templates } from './templates';
 
 const templates = lr390Templates('LR390-1');
 
-/** A project may name no light, or the blue one of another machine. On this machine, the blue light only frames. */
-export function withBurningLight(params: ParameterRecord): ParameterRecord {
-  const isBurning = ['red', 'uv'].includes(String(params.processingLightSource));
-  return isBurning ? params : { ...params, processingLightSource: 'uv' };
-}
+/**
+ * This machine burns everything with its ultraviolet laser. A project for other lasers may name none, or two lights, and
+ * parts for the red one come first: a piece would be cut out before it is engraved.
+ */
+export const withBurningLight = (params: ParameterRecord): ParameterRecord => ({
+  ...params,
+  processingLightSource: 'uv',
+});
 
 export const config = {
   ...base,
