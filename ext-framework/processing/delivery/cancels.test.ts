@@ -23,6 +23,10 @@ describe('a cancel while the order is on its way', () => {
     'stops the machine also after an answer that comes after %i ms, while a frame is being ended',
     async (ms) => {
       const { delivery, heard, order, pass } = createMachine({ stop: () => sleep(700) });
+      // An earlier cancel must not count for this one.
+      const before = settled(delivery.cancel());
+      await pass(700);
+      expect(await before).toBe('done');
       const job = order();
       await pass();
       const ended = [delivery.stopFrame(), delivery.cancel()].map(settled);
@@ -32,6 +36,11 @@ describe('a cancel while the order is on its way', () => {
       await pass(900);
       expect(heard).toEqual(['stop']);
       expect(await Promise.all(ended)).toEqual(['done', 'done']);
+      // The end of the next frame is no cancel.
+      heard.length = 0;
+      const frameEnded = settled(delivery.stopFrame());
+      await pass(5000);
+      expect([await frameEnded, heard]).toEqual(['done', ['stop']]);
     },
   );
 

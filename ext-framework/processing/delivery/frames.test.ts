@@ -138,6 +138,25 @@ test('after a refused change a frame is still this phone’s, unless it has ende
   expect(delivery.frames).toMatchObject({ isDue: false, isOver: true });
 });
 
+test.each([0, 500])(
+  'a frame that takes %i ms to be sent, and begins only after it has given way to a job, is stopped',
+  async (ms) => {
+    const { ext, delivery, heard, pass, report } = createMachine();
+    ext.deviceInfo = { connected: true };
+    const send = async (noteWhole: () => void) => {
+      await sleep(ms);
+      noteWhole();
+    };
+    void settled(delivery.transferFrame(delivery.beginFrame(), send));
+    await pass();
+    delivery.beginJob();
+    await pass(ms);
+    report('FRAME_WORKING');
+    await pass();
+    expect(heard).toEqual(['stop']);
+  },
+);
+
 test('a job is not stopped when the machine reports the frame before it late', async () => {
   const { ext, delivery, heard, hear, order, report } = createMachine();
   ext.deviceInfo = { connected: true };

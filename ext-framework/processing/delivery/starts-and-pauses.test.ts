@@ -108,6 +108,28 @@ test('a tap to continue after a pause reaches the machine, though the start befo
   expect(heard.at(-1)).toBe('start');
 });
 
+test('a tap on start after a cancel is a new one, though the start before it is still unanswered', async () => {
+  const { delivery, heard, hear, pass, report } = createMachine();
+  report('PAUSE_PROCESS', 'T1');
+  const start = () => settled(delivery.start(hear('start', () => sleep(2000))));
+  const first = start();
+  await pass(500);
+  const taps = [first, settled(delivery.cancel()), start()];
+  await pass(5000);
+  expect(await Promise.all(taps)).toEqual(['the job was cancelled', 'done', 'done']);
+  expect(heard.at(-1)).toBe('start');
+});
+
+test('through the cloud alone a paused job goes on, but one that waits is not started', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine({ cloudStop: never });
+  Object.assign(ext.connector!, { isLocalConnected: false });
+  const start = () => settled(delivery.start(hear('start')));
+  report('BEFORE_START', 'T1');
+  expect([await start(), heard]).toEqual(['cloud only connection not supported', []]);
+  report('PAUSE_PROCESS', 'T1');
+  expect([await start(), heard]).toEqual(['done', ['start']]);
+});
+
 test.each<[string, (machine: ReturnType<typeof createMachine>) => unknown]>([
   ['a cancel', ({ delivery }) => delivery.cancel()],
   ['a stop of the machine', ({ delivery }) => delivery.endWithMachine()],

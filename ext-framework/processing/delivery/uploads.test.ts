@@ -332,6 +332,14 @@ describe('a user who leaves a machine', () => {
   );
 });
 
+test('a job that is being prepared when its user signs out is not sent', async () => {
+  const { delivery, heard, hear } = createMachine();
+  const upload = delivery.beginJob();
+  delivery.forget();
+  expect(await settled(delivery.orderJob(upload, 'T1', hear('T1')))).toBe('the job was cancelled');
+  expect(heard).toEqual([]);
+});
+
 test('a job that is sent again right after its end does not count as ended', async () => {
   const { delivery, hear, order, pass, report } = createMachine();
   order('T1').answer();

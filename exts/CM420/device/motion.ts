@@ -1,7 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
@@ -179,8 +178,6 @@ export class Motion {
 
   /** The calibration takes minutes. It is stopped when the user leaves the machine. */
   async startCalibrationVibration(type: VibrationType): Promise<unknown> {
-    // A paused job is refused, too: after the vibration it would go on beside its place.
-    if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
     const before = [...this.vibrationWaits];
     const wait = new AbortController();
     const stop = () => this.stopCalibrationVibration(type).finally(() => wait.abort());

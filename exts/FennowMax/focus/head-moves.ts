@@ -1,6 +1,4 @@
 import { failureText } from '@/common/failure-text';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { whileConnected } from '@/ext-framework/processing/controller/machine-requests';
@@ -32,7 +30,6 @@ export class HeadMoves {
   constructor(private readonly ext: PartExt<'config' | 'connected' | 'off' | 'on' | 'once' | 'runs'>) {}
 
   private async move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
-    if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
     return this.ext.apis!.moveHead!({ data: { action, f: MOVE_SPEED, ...place }, params: { canOpenGap } });
   }
 

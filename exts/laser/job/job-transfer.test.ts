@@ -40,6 +40,25 @@ test.each(
 });
 
 test.each(Object.entries(roads))(
+  '%s firmware gets no order either when the lid is opened while the job waits for a move',
+  async (_, send) => {
+    const take = vi.fn();
+    const ext = createFakeLaser(undefined, {
+      apis: { uploadGcodeConfig: take },
+      deviceContext: { fileHelper: { readBlob: async () => new Blob(['job']) }, uploadGcode: take },
+    });
+    const move = ext.turns.begin('move');
+    const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+    const sent = expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+    await sleep(20);
+    ext.deviceInfo = { gapCheck: true, gapClose: false };
+    move.end();
+    await sent;
+    expect(take).not.toHaveBeenCalled();
+  },
+);
+
+test.each(Object.entries(roads))(
   '%s firmware starts no job by itself below a flame alarm, nor through the cloud alone',
   async (_, send) => {
     const uploadGcodeConfig = vi.fn();

@@ -84,10 +84,14 @@ export async function sendJob(
   }
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
   await assertAligned(ext);
-  assertStillFree(ext);
-  assertMayStart(ext, upload, options);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
-  await ext.delivery.orderJob(upload, order.taskId, () => apis.uploadGcodeConfig!({ data: order }));
+  await ext.delivery.transferJob(upload, order.taskId, async (onWhole) => {
+    // Checked only now: the order may have waited for a move or a stop, and somebody opened the lid meanwhile.
+    assertStillFree(ext);
+    assertMayStart(ext, upload, options);
+    onWhole();
+    return apis.uploadGcodeConfig!({ data: order });
+  });
   logger.log('[processor] uploadGCodeNew success', taskId);
 }
 
