@@ -11,6 +11,8 @@ export interface MachineJob {
   readonly isMachineSilent: Readonly<Ref<boolean>>;
   /** By its last report the machine has a job that waits for its button. Unlike `state`, this outlasts a lost link. */
   readonly isWaiting?: boolean;
+  /** By its last report the machine works on a job. Unlike `state`, this outlasts a lost link. */
+  readonly isWorking?: boolean;
   /** Calls the listener at once and at every change; returns the function that removes it. */
   onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
   /** Whether the machine has this task beside the one in `state`. Only printers have a queue. */

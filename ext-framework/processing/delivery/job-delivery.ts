@@ -1,5 +1,5 @@
 import { sleep, startLimit } from '@/common/timing';
-import { dueStages } from '../../contract/job-stages';
+import { dueStages, unpausedStages } from '../../contract/job-stages';
 import { ORDER_LAPSED, type OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { assertInLan } from '../../core/checks/common-check-rules';
@@ -303,6 +303,9 @@ export class JobDelivery {
   /** By the last state that the machine has told. */
   get isJobWaiting(): boolean {
     return this.tasks.lastState === 'BEFORE_START';
+  }
+  get isJobWorking(): boolean {
+    return unpausedStages.includes(this.tasks.lastState);
   }
 
   /** The machine reports that it is idle, but may go on with its job. */

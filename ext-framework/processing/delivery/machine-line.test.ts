@@ -147,3 +147,12 @@ test('an order that was withdrawn during its checks ends neither the newer job n
   expect(() => delivery.beginFrame(withdrawn[1])).toThrow();
   expect(newer.map(({ isCancelled }) => isCancelled)).toEqual([false, false]);
 });
+
+test('what a machine was at outlasts its lost link', () => {
+  const { delivery, report } = createMachine();
+  const isWorking = ['START_PROCESS', 'DISCONNECT', 'IDLE', 'DISCONNECT'].map((state) => {
+    report(state, 'T1');
+    return delivery.isJobWorking;
+  });
+  expect(isWorking).toEqual([true, true, false, false]);
+});

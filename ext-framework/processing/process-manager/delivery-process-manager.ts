@@ -150,6 +150,9 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   get isWaiting(): boolean {
     return this.ext.delivery.isJobWaiting;
   }
+  get isWorking(): boolean {
+    return this.ext.delivery.isJobWorking;
+  }
 
   whenRestOver(): Promise<unknown> | undefined {
     return this.ext.delivery.whenRestOver();

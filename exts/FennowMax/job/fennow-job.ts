@@ -195,6 +195,9 @@ export class FennowJob implements MachineJob {
   get isWaiting(): boolean {
     return this.ext.delivery.isJobWaiting;
   }
+  get isWorking(): boolean {
+    return this.ext.delivery.isJobWorking;
+  }
 
   whenRestOver(): Promise<unknown> | undefined {
     return this.ext.delivery.whenRestOver();

@@ -70,6 +70,14 @@ it('a machine that restarts during its update is not called unreachable, as the 
   expect(model.uiEffect.showDetectionDialog).toBeUndefined();
 });
 
+it('somebody has to go to a machine that was lost at work', async () => {
+  Object.assign(device, { deviceCode: 'LR360', sn: 'SN1' });
+  vi.spyOn(deviceManager, 'getExt').mockReturnValue({ job: { isWorking: true } } as unknown as Ext);
+  connectExt.mockRejectedValue(new Error('refused'));
+  await connect();
+  expect(model.uiEffect.showToast?.msgKey).toBe('device.connect.lost_at_work');
+});
+
 it('connects one machine at a time and waits 20 s for it', async () => {
   vi.useFakeTimers();
   connectExt.mockReturnValue(new Promise(() => {}));

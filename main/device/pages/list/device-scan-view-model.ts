@@ -183,19 +183,17 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
   }
 
   private handleConnectFailure(id: string, device?: DeviceItem): void {
+    const ext = device?.sn ? deviceManager.getExt(buildInstanceId(device.deviceCode, device.sn)) : undefined;
     // It only restarts. A user who is told to check it might switch it off while it still installs.
-    if (device?.sn && isUpdatedHere(deviceManager.getExt(buildInstanceId(device.deviceCode, device.sn)))) {
+    if (isUpdatedHere(ext)) {
       const msgKey = 'device.firmware.updating_tip2';
       this.sendEffect({ showToast: { icon: 'info', msgKey, uniqueId: msgKey } });
       return;
     }
-    this.sendEffect({
-      showToast: {
-        icon: 'error',
-        msgKey: device?.usbIp ? 't7k_app.connection_failed' : 't7k_app.connection_failed_check',
-        uniqueId: 'connection_failed_check',
-      },
-    });
+    const failure = device?.usbIp ? 't7k_app.connection_failed' : 't7k_app.connection_failed_check';
+    // Nobody can stop it from here, so somebody has to go there.
+    const msgKey = ext?.job?.isWorking ? 'device.connect.lost_at_work' : failure;
+    this.sendEffect({ showToast: { icon: 'error', msgKey, uniqueId: 'connection_failed_check' } });
     const count = (this.connectFailCount.get(id) ?? 0) + 1;
     this.connectFailCount.set(id, count);
     if (count < this.DETECTION_FAIL_COUNT) return;
