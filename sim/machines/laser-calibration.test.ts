@@ -233,6 +233,17 @@ test('nothing is prepared again while offsets are being stored', async () => {
   expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X1Y1B', secondOffsetFlag: true });
 });
 
+test('no offsets are stored while others are being removed', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  const { redBlueCalibration: lights } = ext;
+  const ready = lights.resetToReady();
+  await vi.waitFor(() => expect(sablo.configs.secondOffsetFlag).toBe(false));
+  const stored = lights.setLaserOffset({ redX: 1, redY: 1, blueX: 1, blueY: 1 });
+  await expect(stored).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await ready;
+  await lights.clearCalibration();
+});
+
 test('offsets that are dropped as the alignment ends are not reported as stored', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const { redBlueCalibration: lights } = ext;

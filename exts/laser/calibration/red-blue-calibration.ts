@@ -155,7 +155,8 @@ export class RedBlueCalibration {
 
   /** One call at a time: if a second tap failed, it would remove what the first one has stored, even with other offsets. */
   private readonly storeOnce = singleFlightByKey(async (_: string, offsets?: LaserOffsets): Promise<void> => {
-    if (this.storing) raiseCommonError(CommonError.BUSY);
+    // The preparation removes all offsets, also those that were stored meanwhile.
+    if (this.storing || this.isGettingReady) raiseCommonError(CommonError.BUSY);
     this.storing = this.store(offsets);
     await this.storing.finally(() => {
       this.storing = undefined;
