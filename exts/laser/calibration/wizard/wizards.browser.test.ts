@@ -150,19 +150,23 @@ test('what is stored is how far the user has drawn each cross', async () => {
   expect(calls.abandon).not.toHaveBeenCalled();
 });
 
-test('both crosses are seen whole on a small phone', async () => {
+test('both crosses are seen whole on a small phone, also when it is turned', async () => {
   const { service } = await openWizard();
   find(SHEET).style.width = '10rem';
   service.engraving.state.value = 'finished';
   await next();
-  await vi.waitFor(() => {
-    const photo = byId('calibration-photo').getBoundingClientRect();
-    for (const light of ['blue', 'red']) {
-      const cross = byId(`calibration-cross-${light}`).getBoundingClientRect();
-      expect(cross.top).toBeGreaterThan(photo.top - 1);
-      expect(cross.bottom).toBeLessThan(photo.bottom + 1);
-    }
-  });
+  const areSeen = () =>
+    vi.waitFor(() => {
+      const photo = byId('calibration-photo').getBoundingClientRect();
+      for (const light of ['blue', 'red']) {
+        const cross = byId(`calibration-cross-${light}`).getBoundingClientRect();
+        expect(cross.top).toBeGreaterThan(photo.top - 1);
+        expect(cross.bottom).toBeLessThan(photo.bottom + 1);
+      }
+    });
+  await areSeen();
+  find(SHEET).style.width = '8rem';
+  await areSeen();
   find(`${SHEET}__cancel`).click();
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
