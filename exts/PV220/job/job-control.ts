@@ -20,7 +20,7 @@ import { OPENED } from '../queue/start-obstacles';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
 
 /** How long a pause waits for the queue of a silent printer, which prints on meanwhile. */
-const PAUSE_QUESTION_MS = 2000;
+const PAUSE_QUESTION_MS = 1000;
 const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
 /** The commands for a print that is under way. */

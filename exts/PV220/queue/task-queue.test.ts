@@ -94,6 +94,20 @@ describe('a cancel wins', () => {
   });
 });
 
+test('a pause is sent within a second, though the printer does not tell its queue', async () => {
+  const { ext, steps, statuses, print } = createQueuePrinter();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(statuses).toContain('success'));
+  print();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockReturnValue(new Promise(() => {}));
+  ext.processManager.pause().catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(steps).toContain('processingControl');
+});
+
 test('a print is followed, though the printer gives it the name of a cancelled or ended one', async () => {
   const { ext, steps, tasks, statuses, printer, hold, print, end } = createQueuePrinter();
   const { processManager, taskQueue } = ext;
