@@ -45,7 +45,7 @@ test('the native screens pair a purifier, set its gear and see how it is', async
   laser.setSwitches({ purifier: true, oldFilter: false, purifierDoorOpen: false });
   await expect
     .poll(async () => (await call('getAccessories')).data)
-    .toMatchObject({ purifier: { id: found!.id, purifierGear: 'A3' } });
+    .toMatchObject({ purifier: { id: found!.id, purifierGear: 'A0' } });
   expect((await call('getAccessoriesGcode')).data).toEqual({ head: 'G4M1\nM9039 C2', tail: '' });
   expect(errors).toEqual([]);
 });

@@ -169,6 +169,7 @@ export class MachineAccessories {
   private onSwitch(name: string): void {
     const { dongle, purifier, power } = this.machine.switches;
     if (!power || !this.has(this.burning?.accessory)) this.abort();
+    if (!purifier) this.gear = 'A0';
     if (name === 'dongle') this.tellLink('EXT_DONGLE', dongle);
     else if (name === 'purifier' && this.isPaired) this.tellLink('EXT_PURIFIER', purifier);
     else if (['purifierDoorOpen', 'purifierStalled', 'oldFilter'].includes(name)) this.tellState();

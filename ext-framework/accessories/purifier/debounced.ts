@@ -1,16 +1,23 @@
 interface Debounced<A extends unknown[]> {
   (...args: A): void;
-  /** Drops a call that still waits. */
-  cancel(): void;
+  /** Drops a call that still waits, and answers its arguments. */
+  cancel(): A | undefined;
 }
 
 /** Runs once no further call has come for `ms`, with the arguments of the last one. */
 export function debounced<A extends unknown[]>(run: (...args: A) => unknown, ms: number): Debounced<A> {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const cancel = () => clearTimeout(timer);
+  let waiting: A | undefined;
+  const cancel = () => {
+    clearTimeout(timer);
+    const dropped = waiting;
+    waiting = undefined;
+    return dropped;
+  };
   const call = (...args: A) => {
     cancel();
-    timer = setTimeout(() => run(...args), ms);
+    waiting = args;
+    timer = setTimeout(() => run(...cancel()!), ms);
   };
   return Object.assign(call, { cancel });
 }

@@ -37,9 +37,12 @@ export class JobGear {
     return purifierOf(this.ext)?.purifierGear === OFF;
   }
 
-  /** To be called before the purifier's record is cleared. Without a job its gear means nothing, as the next job sets it. */
-  noteChange(): void {
-    const known = (this.isOff && this.untaken) || (purifierOf(this.ext)?.purifierGear ?? this.former);
+  /**
+   * To be called before the purifier's record is cleared, with a gear that the record still lacks. Without a job the gear
+   * means nothing, as the next job sets it.
+   */
+  noteChange(gear = purifierOf(this.ext)?.purifierGear): void {
+    const known = (gear === OFF && this.untaken) || (gear ?? this.former);
     this.former = (this.isAtWork && known) || FOLLOWS;
   }
 

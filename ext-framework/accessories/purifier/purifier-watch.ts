@@ -210,8 +210,8 @@ export class PurifierWatch {
 
   /** Also drops reports that still wait: they would create a record of a purifier that is gone. */
   private forget(): void {
-    if (purifierOf(this.ext)) this.jobGear.noteChange();
-    this.handlePurifierReport.cancel();
+    const [dropped = ''] = this.handlePurifierReport.cancel() ?? [];
+    if (purifierOf(this.ext)) this.jobGear.noteChange(parsePurifierReport(dropped).gear);
     this.updateFilterLife.cancel();
     clearPurifierInfo(this.ext);
     this.alarms.withdrawOver();

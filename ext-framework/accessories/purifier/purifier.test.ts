@@ -293,6 +293,18 @@ test.each([
   expect(commands.setPurifierGear.mock.calls).toEqual([['A2'], ['A2']]);
 });
 
+test('a purifier that leaves right behind the start of its job and comes back is started again', async () => {
+  const { ext, purifier, commands, hear } = createPrinter({ id: 'LR360' });
+  ext.connected = true;
+  commands.getPurifierInfo.mockResolvedValue({ purifierGear: 'A0' });
+  await purifier.refreshAccessoryList();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  hear('M9039 C2 H80 I70 J60 K50 L40 end');
+  for (const type of ['DISCONNECT', 'CONNECT']) hear('EXT_PURIFIER', type);
+  await vi.runAllTimersAsync();
+  expect(commands.setPurifierGear.mock.calls).toEqual([['C2']]);
+});
+
 test.each([0, 900])('a purifier’s report from %i ms before it leaves does not bring it back', async (ms) => {
   const { ext, hear } = createPrinter();
   hear('EXT_PURIFIER', 'CONNECT');
