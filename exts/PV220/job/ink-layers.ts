@@ -1,6 +1,5 @@
-import { UvSku } from '../model/hardware';
 import { DEFAULT_WHITE_SHRINK, fluorInkLayers, inksWithGloss, printableInks, whiteInks } from '../model/inks';
-import { type GlossType, InkModeGroup, type PrintKind, SPOT_COLOR_MODE } from '../model/print-parameters';
+import { InkModeGroup, type PrintKind, SPOT_COLOR_MODE } from '../model/print-parameters';
 import { sliceHeightOf, slicesWithin } from '../model/slice-heights';
 import { type ElementSettings, numberOr, type PrintJob } from './print-settings';
 
@@ -32,14 +31,6 @@ export const isFluorescent = ({ printType, inkModeGroup }: PrintedElement): bool
 export const repeatsOf = (element: ElementSettings, layer: number): number =>
   numberOr(element[`inkLayer-${layer + 1}`], 1);
 
-/** Only printers with two UV heads have fluorescent gloss. */
-function glossOf({ glossType }: ElementSettings, { printer }: PrintJob): GlossType | undefined {
-  const isFluorescentGloss = glossType === 'fluorescentYellow' || glossType === 'fluorescentRed';
-  return (isFluorescentGloss && printer.sku !== UvSku.DOUBLE_UV ? 'sandBlasting' : glossType) as
-    | GlossType
-    | undefined;
-}
-
 export function getCommonInkLayers(element: PrintedElement, job: PrintJob): InkLayerPlan {
   const { printType, inkMode = '', fluorInkMode } = element;
   const resolution = element.dpiAndPassNum ?? job.settings.dpiAndPassNum;
@@ -65,9 +56,10 @@ function layersOf(element: PrintedElement, job: PrintJob, sliceHeight: number): 
   if (isSpot && !isRaised) return own!.map(({ inkType, repeatNum = 1 }) => ({ inkType, repeatNum }));
 
   const letters = isSpot ? own!.map(({ inkType }) => inkType) : [...inkMode];
-  const inks = isFluorescent(element)
-    ? printableInks(fluorInkLayers(element.fluorInkMode), job.printer.sku)
-    : inksWithGloss(letters, glossOf(element, job));
+  const wanted = isFluorescent(element)
+    ? fluorInkLayers(element.fluorInkMode)
+    : inksWithGloss(letters, element.glossType);
+  const inks = printableInks(wanted, job.printer.sku);
   if (!isRaised) return inks.map((inkType, at) => ({ inkType, repeatNum: repeatsOf(element, at) }));
 
   const ratio = numberOr(element.textureDepthMaxRatio, 1);

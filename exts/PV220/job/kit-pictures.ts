@@ -52,7 +52,7 @@ interface RenderEntry {
 }
 
 const shortId = (id: string | string[]) => String(id).slice(0, 8);
-const largestArea = (wanted?: number) =>
+export const largestArea = (wanted?: number) =>
   wanted && wanted > 0 ? Math.min(wanted, LARGEST_AREA) : LARGEST_AREA;
 export const scaleOf = (wanted?: number) => (wanted && wanted > 0 ? wanted : DEFAULT_SCALE);
 

@@ -27,6 +27,8 @@ const textOf = ({ inkLayers }: ReturnType<typeof planOf>) =>
 describe('the inks of an element', () => {
   const relief = { printType: 'RELIEF_PRINT', inkMode: 'WCV', printThickness: 0.2 } as const;
   const fluorescent = { inkModeGroup: 'fluorescent', fluorInkMode: 'WCVr', 'inkLayer-3': 4 } as const;
+  const customLayered = { inkLayers: ['HW', 'VR'].map((inkType) => ({ inkType, mask: '' })) };
+  const ownLayers = { ...relief, inkMode: 'SPOT_COLOR_MODE', customLayered } as const;
   test.each([
     ['each flat layer has its own number', { inkMode: 'WC', 'inkLayer-1': 3 }, 'W3 C1', UvSku.SINGLE_UV],
     ['the bottom makes the height', relief, 'W8 C1 V1', UvSku.SINGLE_UV],
@@ -36,9 +38,16 @@ describe('the inks of an element', () => {
     ['gloss for fluorescent gloss', fluorescent, 'W1 C1 V4', UvSku.DOUBLE_UV_DTG],
     ['fluorescent gloss', fluorescent, 'W1 C1 VR4', UvSku.DOUBLE_UV],
     ['red gloss', { ...relief, glossType: 'fluorescentRed' }, 'W8 C1 VR1', UvSku.DOUBLE_UV],
+    ['own layers', ownLayers, 'HW9 VR1', UvSku.DOUBLE_UV],
+    ['own layers without the inks of a second head', ownLayers, 'W9 V1', UvSku.SINGLE_UV],
     ['no red gloss', { ...relief, glossType: 'fluorescentRed' }, 'W8 C1 V1', UvSku.SINGLE_UV],
   ] as const)('%s', (_, element, layers, sku) => {
     expect(textOf(planOf(element, sku))).toBe(layers);
+  });
+
+  test('any white at the bottom of a relief follows its heights', () => {
+    const [bottom, gloss] = slicedLayersOf(planOf(ownLayers, UvSku.DOUBLE_UV));
+    expect([bottom!.isRelief, gloss!.isRelief]).toEqual([true, false]);
   });
 
   test('a raised print has colour between its layers of white', () => {

@@ -428,6 +428,14 @@ test('for a preview the phone draws a large design no larger than it is shown', 
   expect(300 * 385 * scale ** 2).toBeLessThan(2049 ** 2);
 });
 
+test('of a picture that reaches far beyond the plate, the phone draws no more dots than it can print', async () => {
+  const elements = [box('a', { width: 1000, height: 1000 })];
+  const { kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
+  const draw = vi.spyOn(kit, 'renderVyxCanvases').mockResolvedValue(false);
+  await expect(processing.parseData(parse)).rejects.toThrow('renderVyxCanvases');
+  expect(1000 * draw.mock.lastCall![0].scale).toBeLessThan(8193);
+});
+
 test('only flat prints have a preview', async () => {
   const { ext } = await openOnPrinter({ mode: 'ROTATE_ATTACHMENT', elements: [box('a')] });
   const shown = await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });

@@ -1,3 +1,4 @@
+import { whiteInks } from '../model/inks';
 import { SPOT_COLOR_MODE } from '../model/print-parameters';
 import { type InkLayer, type InkLayerPlan, isRaisedKind } from './ink-layers';
 
@@ -24,7 +25,8 @@ export function slicedLayersOf(
     const isPrinted = isColourIn && layer.inkType === 'C';
     isColourIn = false;
     if (isPrinted && !insertFullColorLayer) continue;
-    const isRelief = isRaised && layer.repeatNum > 1 && (layer.inkType === 'W' || inkMode === 'V');
+    const isRelief =
+      isRaised && layer.repeatNum > 1 && (whiteInks.includes(layer.inkType) || inkMode === 'V');
     const hasColour = isRelief && canHaveColour && layer.inkType === 'W';
     isColourIn = hasColour;
     layers.push({ ...layer, isRelief, hasColour });

@@ -15,7 +15,7 @@ import { toElementRecord, type UvElementRecord } from './element-record';
 import { clampExportScaleByFrame, MM_PER_INCH } from './export-scale';
 import { cutToFrame, type FrameCut } from './frame-cut';
 import { isRaisedKind } from './ink-layers';
-import type { Place } from './kit-pictures';
+import { largestArea, type Place } from './kit-pictures';
 import {
   type ExportItem,
   getUVElementMergedContexts,
@@ -278,11 +278,9 @@ class ElementExport {
     { representativeCtx: { canvasData }, idsToExport: ids }: ExportItem,
     scale: number,
   ): Promise<number> {
-    const { shotMaxArea } = this.options;
-    if (!shotMaxArea) return scale;
     const { width = 0, height = 0 } = ids.length > 1 ? await this.places.sizeOf(ids) : canvasData;
     const area = width * height;
-    return area > 0 ? Math.min(scale, Math.sqrt(shotMaxArea / area)) : scale;
+    return area > 0 ? Math.min(scale, Math.sqrt(largestArea(this.options.shotMaxArea) / area)) : scale;
   }
 
   private async draw(item: ExportItem, scale: number) {

@@ -1,7 +1,6 @@
 import { ownEntry } from '@/common/records';
 import type { ValueOf } from '@/common/value-set';
 import { UvSku } from './hardware';
-import type { GlossType } from './print-parameters';
 
 export const FluorInkMode = {
   VR: 'Vr',
@@ -29,15 +28,17 @@ const layers: Readonly<Record<FluorInkMode, readonly string[]>> = {
 /** The layers of a mode with fluorescent ink, from the bottom. */
 export const fluorInkLayers = (mode: unknown): string[] => [...(ownEntry(layers, String(mode)) ?? layers.Vr)];
 
-/** Only printers with two UV heads have the fluorescent inks. All others print gloss instead. */
+const usualInks: Readonly<Record<string, string>> = { VR: 'V', VY: 'V', SW: 'W', HW: 'W' };
+
+/** Only printers with two UV heads have fluorescent gloss, and soft and hard white. All others print the usual ones. */
 export const printableInks = (inks: readonly string[], sku: unknown): string[] =>
-  inks.map((ink) => (sku !== UvSku.DOUBLE_UV && (ink === 'VR' || ink === 'VY') ? 'V' : ink));
+  inks.map((ink) => (sku === UvSku.DOUBLE_UV ? ink : (ownEntry(usualInks, ink) ?? ink)));
 
 /** The layers as one text, as projects write them. */
 export const inkModeText = (inks: readonly string[]): string =>
   inks.map((ink) => (ink === 'VR' ? 'Vr' : ink === 'VY' ? 'Vy' : ink)).join('');
 
-export function inksWithGloss(inks: readonly string[], gloss: GlossType | undefined): string[] {
+export function inksWithGloss(inks: readonly string[], gloss: string | undefined): string[] {
   const fluorescent = { fluorescentYellow: 'VY', fluorescentRed: 'VR' }[String(gloss)];
   return fluorescent ? inks.map((ink) => (ink === 'V' ? fluorescent : ink)) : [...inks];
 }

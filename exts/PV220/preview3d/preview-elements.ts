@@ -3,7 +3,7 @@ import { isRaisedKind } from '../job/ink-layers';
 import type { Place } from '../job/kit-pictures';
 import { numberOr } from '../job/print-settings';
 import { inkModeText, inksWithGloss } from '../model/inks';
-import type { GlossType, PrintKind } from '../model/print-parameters';
+import type { PrintKind } from '../model/print-parameters';
 
 /** One layer of ink, or a whole element, as the native screens show it. Lengths in mm. */
 export interface PreviewElement {
@@ -42,8 +42,7 @@ function layersOf(record: UvElementRecord): PreviewLayer[] {
 }
 
 /** Fluorescent gloss has its own letters. */
-const inkModeOf = (inks: readonly string[], gloss?: string) =>
-  inkModeText(inksWithGloss(inks, gloss as GlossType | undefined));
+const inkModeOf = (inks: readonly string[], gloss?: string) => inkModeText(inksWithGloss(inks, gloss));
 
 /** All that is drawn of a design, from the bottom. An element without a picture is left out. */
 export function buildReliefPreviewElements(
