@@ -314,10 +314,14 @@ test('the unanswered end of a frame does not stop the next frame, also if the ma
   expect(heard).toEqual(['stop', 'frame']);
 });
 
-test.each(['START_PROCESS', 'BEFORE_START'])(
-  'ending a refused frame does not stop a job that another phone has sent since: %s',
-  async (state) => {
-    const { delivery, heard, hear, report } = createMachine();
+test.each([
+  { state: 'START_PROCESS', framesAsJob: false },
+  { state: 'BEFORE_START', framesAsJob: false },
+  { state: 'BEFORE_START', framesAsJob: true },
+])(
+  'ending a refused frame does not stop a job that another phone has sent since: $state, $framesAsJob',
+  async ({ state, framesAsJob }) => {
+    const { delivery, heard, hear, report } = createMachine({ framesAsJob });
     const refuse = hear('frame', () => Promise.reject(refusal));
     expect(await settled(delivery.orderFrame(delivery.beginFrame(), refuse))).toBe('refused');
     report(state, 'of another phone');
@@ -325,6 +329,18 @@ test.each(['START_PROCESS', 'BEFORE_START'])(
     expect(heard).toEqual(['frame']);
   },
 );
+
+test('a frame with which the machine still names its last job can be ended for as long as it runs', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ framesAsJob: true });
+  ext.deviceInfo = { connected: true };
+  report('BEFORE_START', 'T1');
+  report('CANCEL_PROCESS', 'T1');
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('BEFORE_START', 'T1');
+  await pass(60_000);
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual(['frame', 'stop']);
+});
 
 test.each(
   ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'].flatMap((state) => [

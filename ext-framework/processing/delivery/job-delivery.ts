@@ -315,8 +315,8 @@ export class JobDelivery {
 
   private get isAtJob(): boolean {
     const { ext, requests, taskAtWork, frames } = this;
-    // Machines without a state for frames report a frame like a waiting job.
-    const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job';
+    // Machines without a state for frames report a frame like a waiting job, and may name their last job with it.
+    const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job' && !frames.isOver;
     const hasJob = mayPassForJob ? isAtWork : isProcessingState;
     // A frame that was changed may count as due though it has ended. Where frames have a state of their own, a machine that
     // reports a job is not framing.
