@@ -228,7 +228,7 @@ test('a cut keeps its air when the machine reports the setting as null', async (
   expect([...phone.files.values()].some((content) => String(content).includes('M15 S3'))).toBe(true);
 });
 
-test.each(['while the phone sleeps', 'and its answer gets lost'])(
+test.each(['while the phone sleeps', 'and its answers get lost'])(
   'a waiting job does not go on with a stronger head that is put in %s',
   async (how) => {
     const { ext, set, link } = await connect();
@@ -238,13 +238,36 @@ test.each(['while the phone sleeps', 'and its answer gets lost'])(
     const told = vi.spyOn(ext, 'emitExtMsg');
     const isAsleep = how.startsWith('while');
     if (isAsleep) link.loseLink();
-    else vi.spyOn(ext.apis!, 'getProcessHeadType').mockRejectedValueOnce(new Error('timeout'));
+    else {
+      const lost = new Error('timeout');
+      vi.spyOn(ext.apis!, 'getProcessHeadType').mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);
+    }
     set({ head: 3 });
     if (isAsleep) await link.findLink();
     else await vi.waitFor(() => expect(ext.head.isUnknown).toBe(true));
     await expect(ext.job.start()).rejects.toMatchObject({ key: 'jobHead' });
     const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
     expect(told).toHaveBeenCalledWith('ext:native:toast', warning);
+  },
+);
+
+test.each(['', ' while the phone sleeps'])(
+  'a stronger head that is put in below a waiting job%s is told, though an answer gets lost',
+  async (when) => {
+    const { ext, machine, set, link } = await connect();
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    await sendDesign(ext);
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    machine.distort = (_, answer, { params }) => {
+      if (params.type !== 'workhead_ID' || ext.head.isUnknown) return answer;
+      throw new MachineRefusal(503, 'busy');
+    };
+    if (when) link.loseLink();
+    set({ head: 3 });
+    if (when) await link.findLink();
+    const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
   },
 );
 

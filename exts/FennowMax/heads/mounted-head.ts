@@ -129,6 +129,8 @@ export class MountedHead {
     // An answer that is on its way may be older than the change, so the head is asked for again.
     if (this.isAsking) await this.query;
     await this.getHeadType();
+    // After a lost answer, the machine's button could begin a waiting job with a stronger head, and nobody would be told.
+    await this.recall();
     if (key === 'driving') await ext.power.checkLaserTip(ext.page.driving);
     if (key === 'drivingLock') await ext.serial.checkHeadSnCode();
   }

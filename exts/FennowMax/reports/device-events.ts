@@ -24,6 +24,8 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
       if (ext.delivery.frames.isAtWork) ext.work.takeUpFrame();
     });
     await ext.head.getHeadType({ checkHeadError: false });
+    // After a lost answer, nobody would be warned of a head that doesn't fit the waiting job.
+    void ext.head.recall();
     ext.fitted.updateBoardInfo();
   }
 

@@ -1,4 +1,5 @@
 import { askAgainIfEmpty, askUntilTold } from '@/common/timing';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { isCutShort } from '@/ext-framework/core/files/machine-document';
 import { DeviceResultCode } from '../model/hardware';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
@@ -278,6 +279,8 @@ export class ScanControl {
       log.warn('fetchCisCalibFile: nothing downloaded');
     } catch (error) {
       log.error('fetchCisCalibFile failed', error);
+      // A printer without a calibration refuses. If this one only doesn't answer, the default would be wrong for it.
+      if (!isRefusal(error)) return calibDataManager.exists();
     }
     try {
       if (!(await calibDataManager.exists())) await calibDataManager.generateDefault();

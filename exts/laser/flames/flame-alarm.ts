@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { askPatiently } from '@/common/timing';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { askForMachine } from '@/ext-framework/core/checks/machine-question';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
@@ -24,9 +25,12 @@ export const isFlameAlarmWanted = (ext: Phone): boolean => !ext.storage.get(keyO
  */
 export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
   if (!isFlameAlarmWanted(ext)) return;
+  const { device } = ext;
+  // The known settings of the machine may be out of date.
+  const ask = () => ext.apis!.getConfigs!<LaserInfo | undefined>();
   try {
-    // The known settings of the machine may be out of date.
-    const configs = await ext.apis!.getConfigs!<LaserInfo | undefined>();
+    // The next connection asks by itself.
+    const configs = await askPatiently(ask, () => ext.device === device);
     if ((configs?.flameAlarm ?? true) || ext.runs.isUnderWay()) return;
     // During a job the alarm can't be switched on, and the job may be the calibration itself.
     if (ext.isInProcessing) afterWork(ext, () => void checkFlameAlarm(ext));

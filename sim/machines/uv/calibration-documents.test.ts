@@ -124,6 +124,13 @@ test("one empty answer does not make the default calibration replace the printer
   }
 });
 
+test('a phone without the calibration of a printer that does not answer scans nothing', async () => {
+  const { ext } = await connect();
+  await ext.calibDataManager.remove();
+  vi.spyOn(ext.apis!, 'getCISCaliFile').mockRejectedValue(new Error('timeout'));
+  expect(await ext.deviceControl.fetchCisCalibFile()).toBe(false);
+});
+
 test("an alignment changes the printer's own document, and only where it has measured", async () => {
   const { ext, next } = await connect(openDoors);
   const name = 'cisCalibData.json';
