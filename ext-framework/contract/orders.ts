@@ -62,6 +62,8 @@ export class Orders {
   /** The text that tells the user of a sleep. Without it, no order lapses. */
   private describeSleep?: () => string;
   private watch?: SleepWatch;
+  /** How many orders have begun. One that was refused stays open until the next, so this tells whether there is a new one. */
+  count = 0;
 
   /** From now on, orders that have not reached the machine lapse when that is lost, or when the phone sleeps for longer. */
   letLapse(describeSleep: () => string): void {
@@ -73,6 +75,7 @@ export class Orders {
    * orders of this kind meanwhile. No other order is ended.
    */
   begin(kind: OrderKind): AbortSignal {
+    this.count++;
     this.withdrawn.delete(kind);
     const { controller } = this.standing.get(kind) ?? { controller: new AbortController() };
     this.standing.set(kind, { controller, isUnsent: true, hasSlept: false });

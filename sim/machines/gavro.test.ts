@@ -1396,9 +1396,11 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
 
 test.each([
   ['counts once the frame has ended', 1],
+  ['counts also behind a refused job', 1, true],
   ['holds up no job that follows at once', 0],
-])('a lid that was closed while it frames %s', async (_, count) => {
+])('a lid that was closed while it frames %s', async (_, count, isRefused = false) => {
   const { ext, messages } = await connect();
+  if (isRefused) ext.orders.begin('job');
   await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
   for (const lidOpen of [true, false]) {
     switchTo({ lidOpen });

@@ -99,15 +99,17 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     return this.aiming.borrow(gavroStates(this.ext).aimingLaser, true);
   }
   private async endAiming(): Promise<void> {
-    const { aiming } = this;
+    const { aiming, ext } = this;
     this.aiming = undefined;
-    if (this.isPictureDue) startLimit(PICTURE_MS, () => this.tellLidClosed());
-    await (aiming ? aiming.end() : this.ext.settings.weakLaser(false));
+    const { count } = ext.orders;
+    if (this.isPictureDue && aiming)
+      startLimit(PICTURE_MS, () => this.tellLidClosed(count !== ext.orders.count));
+    await (aiming ? aiming.end() : ext.settings.weakLaser(false));
   }
 
-  private tellLidClosed(): void {
+  private tellLidClosed(isOrdered: boolean): void {
     const { ext, session } = this;
-    const isBusy = session.active || ext.orders.isOpen || ext.isMoving;
+    const isBusy = session.active || (isOrdered && ext.orders.isOpen) || ext.isMoving;
     if (!this.isPictureDue || isBusy || ext.deviceInfo.lidState) return;
     this.isPictureDue = false;
     ext.alarms.reportLidClosed();
