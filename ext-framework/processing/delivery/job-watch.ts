@@ -150,6 +150,13 @@ export class JobWatch {
     else startLimit(SEEN_MS, () => this.noteEndSeen(job));
   }
 
+  /** The machine has been idle for so long that its job is over. Nobody has reported the end, but the user has seen it. */
+  noteLongRest(): void {
+    if (!this.shownTask || this.isUnseen) return;
+    this.endedTask = this.shownTask;
+    this.shownTask = '';
+  }
+
   private noteEndSeen(job: SentJob): void {
     const { taskId, isGone } = job;
     if (!isGone || this.job !== job) return;

@@ -85,6 +85,30 @@ test('a lost cancel does not stop the next job once a second cancel is confirmed
   expect(heard).toEqual([]);
 });
 
+test('a lost cancel stops no job of another phone, though the machine names that only after its state', async () => {
+  const { delivery, heard, report } = createMachine({ stop: () => Promise.reject(new Error('timeout')) });
+  report('START_PROCESS', 'T1');
+  report('FINISH_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  heard.length = 0;
+  report('BEFORE_START', 'T1');
+  report('START_PROCESS', 'T2');
+  expect(heard).toEqual([]);
+});
+
+test('a lost cancel is sent again, though a late report says that the burning job still waits', async () => {
+  const { delivery, heard, pass, report } = createMachine({
+    stop: () => Promise.reject(new Error('timeout')),
+  });
+  report('START_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  report('BEFORE_START', 'T1');
+  await pass(4000);
+  heard.length = 0;
+  await pass(10_000);
+  expect(heard).toContain('stop');
+});
+
 test.each([
   ['after its end', 'T1', 20_000, undefined],
   ['after its end', '', 20_000, undefined],

@@ -299,6 +299,17 @@ test('after its job was ended elsewhere, a phone can start the next one as soon 
   expect(heard).toEqual(['T1', 'start']);
 });
 
+test('after its job has ended unseen, a phone can let the paused job of another one go on', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  order('T1').answer();
+  await pass();
+  for (const state of ['START_PROCESS', 'DISCONNECT', 'IDLE']) report(state, 'T1');
+  await pass(20_000);
+  report('PAUSE_PROCESS', 'T2');
+  expect(await settled(delivery.start(hear('start')))).toBe('done');
+  expect(heard).toEqual(['T1', 'start']);
+});
+
 test.each(['T1', ''])(
   'after a failed upload, a start does not begin the job before it, reported as "%s"',
   async (told) => {

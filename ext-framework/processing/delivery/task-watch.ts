@@ -249,6 +249,7 @@ export class TaskWatch {
    * have missed the next step.
    */
   private async noteLongRest(works: readonly UnwantedWork[], since: number): Promise<void> {
+    this.jobs.noteLongRest();
     const hasSlept = hasPassed(LONGEST_REST_MS + HEARD_MS, since);
     const open = hasSlept ? works.filter(isAtWork) : [];
     this.noteStop(open.length > 0 ? [] : works);
@@ -301,29 +302,42 @@ export class TaskWatch {
     });
   }
 
+  /**
+   * What the machine has may be another job, which is wanted. Some machines name a waiting job only after its state: until then
+   * it has no task, or that of a job which has begun before. On others it passes for a frame.
+   */
+  private isUnnamed({ kind }: UnwantedWork): boolean {
+    if (kind === 'frame') return this.requests.isFraming?.() === true;
+    const taskId = this.requests.taskAtWork();
+    const isWaiting = this.lastState === 'BEFORE_START' && !this.isFraming;
+    return isWaiting && (taskId === '' || this.jobs.begun.has(taskId));
+  }
+
+  /** After a sleep of the phone, the machine's reports are read first. */
+  private async pauseUntilBegun(ms: number): Promise<void> {
+    const begun = new Promise<void>((resolve) => {
+      this.endPause = resolve;
+    });
+    await Promise.race([pause(ms), begun]);
+  }
+
   private async endWork(work: UnwantedWork, undo: Halt): Promise<void> {
     this.endingTask = this.requests.taskAtWork();
     // Some machines report frames like jobs without a task. So this may only be the frame before the cancelled job, which may
     // still follow.
     const ended = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
-    // Or it is a job that passes for a frame until its task follows. With the job of another phone that comes at once.
-    if (work.kind === 'frame' && this.requests.isFraming) {
-      await pause(this.unwantedBefore ? NAME_MS : 0);
-      // The machine may have begun the job meanwhile, which has replaced the frame.
-      if (!this.isFraming || !this.unwanted.get(work)) {
+    if (this.isUnnamed(work)) {
+      // The task of another phone's job comes at once behind what passes for its frame.
+      if (work.kind === 'frame') await pause(this.unwantedBefore ? NAME_MS : 0);
+      else await this.pauseUntilBegun(NAME_MS);
+      if (!this.isUnnamed(work) || !this.unwanted.get(work)) {
         this.endingTask = undefined;
         return this.follow();
       }
     }
     noteAnswer(work);
     const hasEnded = await succeeds(this.end({ ...work, undo }));
-    if (!hasEnded) {
-      const begun = new Promise<void>((resolve) => {
-        this.endPause = resolve;
-      });
-      // After a sleep of the phone, the machine's reports are read first.
-      await Promise.race([pause(RETRY_MS), begun]);
-    }
+    if (!hasEnded) await this.pauseUntilBegun(RETRY_MS);
     const { hasNextTask } = this;
     this.endingTask = undefined;
     const latest = this.unwanted.get(work);
