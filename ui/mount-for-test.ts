@@ -1,9 +1,11 @@
-import { vi } from 'vitest';
 import { type Component, createApp, h, reactive } from 'vue';
 import './foundation/tokens.css';
 import './foundation/base.css';
 import { loadRest } from './foundation/load-later';
 import { kitInstaller } from './installer';
+
+/** The real clock, which a test may hold later. The benchmarks run without the test runner that could tell it. */
+const { now } = Date;
 
 // When the user sees a page, the whole kit is loaded.
 await loadRest();
@@ -15,7 +17,7 @@ export function mountForTest(component: Component, props: Record<string, unknown
   const app = createApp({ render: () => h(component, props, slots as never) });
   app.use(kitInstaller).mount(container);
   // Vue ignores clicks in the same millisecond in which it adds the listeners. Only a test is that fast.
-  for (const mountedAt = vi.getRealSystemTime(); vi.getRealSystemTime() === mountedAt; );
+  for (const mountedAt = now(); now() === mountedAt; );
   return {
     container,
     find: <E extends HTMLElement = HTMLElement>(selector: string) => container.querySelector<E>(selector),

@@ -1,5 +1,5 @@
 import { pageState } from '@/common/page-state';
-import { askAgainIfEmpty, succeeds } from '@/common/timing';
+import { allEnded, askAgainIfEmpty, succeeds } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { contentAt, contentOf, isDamaged, isSameContent } from '@/gcode/job/file-content';
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
@@ -72,7 +72,7 @@ export class FixedFiles {
     const { fileHelper } = this.ext;
     let isKept = false;
     try {
-      for (const name of names) await fileHelper.emptyAppDirSync(this.path(name), true);
+      await allEnded(names.map((name) => fileHelper.emptyAppDirSync(this.path(name), true)));
     } finally {
       // Also noted if the phone can't remove a file, so that it isn't sent.
       isKept = await this.note(names, { making });
@@ -91,7 +91,11 @@ export class FixedFiles {
     const known = await this.known();
     if (names.includes(JobFile.program)) known.job = job;
     if (making) known.making = making;
-    for (const name of names) known.left[name] = await this.leftBy(job, name);
+    await allEnded(
+      names.map(async (name) => {
+        known.left[name] = await this.leftBy(job, name);
+      }),
+    );
     return this.save(known);
   }
 
@@ -130,12 +134,10 @@ export class FixedFiles {
       known.native = { content, time, machine, isUnsent: true };
       await this.save(known);
     }
-    const found = [program];
-    for (const name of others) {
-      const beside = await this.contentOf(name);
-      if (beside !== undefined && !isSameContent(beside, known.left[name])) found.push(name);
-    }
-    return found;
+    const contents = await Promise.all(others.map((name) => this.contentOf(name)));
+    const isNative = (name: string, at: number) =>
+      contents[at] !== undefined && !isSameContent(contents[at], known.left[name]);
+    return [program, ...others.filter(isNative)];
   }
 
   /** Whether the native side has written a program for the machine that was not sent yet. */

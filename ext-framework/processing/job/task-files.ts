@@ -1,3 +1,4 @@
+import { allEnded } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import type { FileHelper } from '../../contract/file-service';
 
@@ -21,9 +22,13 @@ export async function copyFilesIfPresent(
   source: string,
   target: string,
 ): Promise<void> {
-  for (const name of names) {
-    if (await files.exists(source + name)) await copyWhole(files, source + name, target + name);
-  }
+  const isPresent = await Promise.all(names.map((name) => files.exists(source + name)));
+  const [first, ...others] = names.filter((_, at) => isPresent[at]);
+  if (first === undefined) return;
+  const copy = (name: string) => copyWhole(files, source + name, target + name);
+  // It may create the folder, which not every phone can do for several copies at once.
+  await copy(first);
+  await allEnded(others.map(copy));
 }
 
 /** Removes files that are no longer needed. Those that can't be removed now are removed another time. */
