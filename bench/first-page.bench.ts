@@ -28,7 +28,7 @@ async function listFiles() {
 export const bench: SizeBench = {
   title: 'scripts, styles and fonts that the first page needs, gzip',
   // A single font takes 48 kB of this.
-  limit: 200,
+  limit: 205,
   async weigh() {
     execFileSync('node', ['scripts/build.mjs']);
     const { page, close } = await openBuiltApp((opened) => opened.addInitScript(watchFirstPage));

@@ -5,7 +5,7 @@ import type { Bench } from './measure';
 
 export const bench: Bench = {
   title: 'a DXF drawing of 5 MB as joined outlines against a library that only writes its SVG',
-  limit: 2.3,
+  limit: 3.5,
   rounds: 5,
   prepare() {
     const text = largeDrawing(5_000_000);

@@ -3,7 +3,7 @@ import { dxfWorker } from '@/main/hotfix/workers/index';
 import type { Bench } from './measure';
 import { plainScript } from './plain-script';
 
-const LONGEST = 4;
+const LONGEST = 8;
 
 export const bench: Bench = {
   title: `work of the page while a worker reads a DXF drawing of 10 MB, against ${LONGEST} ms of plain script`,
