@@ -70,14 +70,16 @@ test('a LAN that comes back between a disconnect and the next tap is reported', 
 });
 
 test.each([
-  { who: 'an address that answers pings alone', isAnswering: false, waits: 5000 },
-  { who: 'a machine that asks for its button', isAnswering: true, waits: 15_000 },
-])('a tap waits $waits ms for $who', async ({ isAnswering, waits }) => {
+  { how: 'tap', who: 'an address that answers pings alone', isAnswering: false, waits: 5000 },
+  { how: 'tap', who: 'a machine that asks for its button', isAnswering: true, waits: 15_000 },
+  { how: 'reconnect', who: 'an address that answers pings alone', isAnswering: false, waits: 5000 },
+])('a $how waits $waits ms for $who', async ({ how, isAnswering, waits }) => {
   const { device, connector, takeLog } = await createFakeDevice();
+  connector.dispatch({ type: 'USER_CONNECT' });
   device.isAnswering = isAnswering;
   device.admit = () => sleep(15_000);
   let isOver = false;
-  void connector.connect().then(() => {
+  void connector.connect({ userInitiated: how === 'tap' }).then(() => {
     isOver = true;
   });
   await vi.advanceTimersByTimeAsync(waits - 1);

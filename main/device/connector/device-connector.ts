@@ -16,7 +16,7 @@ import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-
 import { MachineAddress } from './machine-address';
 import { MissedReports } from './missed-reports';
 
-/** When the LAN has not answered for this long, a tap goes on with the cloud alone. */
+/** When the LAN has not answered for this long, a connect goes on with the cloud alone. */
 const LAN_SILENCE_MS = 5000;
 /** A tap waits this long for the account's connection to the cloud, and as long again for the list of machines. */
 const CLOUD_PATIENCE_MS = 5000;
@@ -176,8 +176,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (isLocalOnline && !this.isOnlyMqttDevice && !this.isRefused) {
       // The user may have left the machine before, though its cloud channel is still there.
       if (userInitiated) this.isAwaited = !(wasConnected && wasWanted);
-      const lan = this.setupLocalChannel();
-      await (userInitiated ? this.waitWhileNeeded(lan) : lan);
+      await this.waitWhileNeeded(this.setupLocalChannel());
+      if (userInitiated) this.isAwaited = false;
     }
     if (this.isWanted() && !isLocalOnline && !this.isConnected)
       throw new Error('当前设备云端离线，局域网 ws 无法连接');
@@ -284,7 +284,6 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       void end.then(() => this.notifyStatus());
       break;
     }
-    this.isAwaited = false;
   }
 
   private async setupLocalChannel(): Promise<void> {
