@@ -13,6 +13,7 @@ const END_PAIRING = 0x16;
 const HMAC_LENGTH = 64;
 const IV_LENGTH = 16;
 const PROTOCOL_VERSION = 1;
+const LINK_END_TIME = 100;
 
 interface Keys {
   aes: string;
@@ -66,6 +67,8 @@ export class CurrentFirmware implements Firmware {
     if (command === END_PAIRING) {
       this.reply(END_PAIRING);
       this.machine.endPairing();
+      // The reply is sent first.
+      setTimeout(() => this.machine.breakLink(), LINK_END_TIME);
     }
   }
 

@@ -359,6 +359,15 @@ test('the native screens pick the machine themselves and are given texts', async
   expect(model.uiEffect.setWifiFailed?.error.desc).toBe('text of t7k_app.error_bind_wifi_b5');
 });
 
+test('the native screens are told why a machine is not connected while Bluetooth is off', async () => {
+  start('current', true);
+  vi.spyOn(model.services.phone, 'bluetooth').mockReturnValue({
+    isOpenBluetooth: async () => false,
+  } as never);
+  expect(await send(new events.ConnectDeviceEvent(machine.uuid, machine.name))).toEqual(['connectFailed -1']);
+  expect(model.uiEffect.connectFailed?.desc).toBe('text of t7k_app.bluetooth_not_open');
+});
+
 test('a machine that an earlier set-up has found is set up without another search', async () => {
   start('current', true);
   await send(new events.ScanDeviceEvent(), 500);

@@ -41,6 +41,8 @@ export function xconfigWifi(phone: PhoneContext): NativeService {
 
   function scan(caller: Caller): void {
     const look = () => {
+      // As on a real phone, the search doesn't go on by itself when Bluetooth is back.
+      if (!isUsable()) clearInterval(search);
       for (const device of isUsable() ? bluetoothNear(address) : []) {
         if (!device.isFindable) continue;
         const { name, uuid, rssi } = device;

@@ -165,6 +165,13 @@ describe('failures', () => {
     expect(sent).toEqual(['SendBleDisconnectCommandEvent', 'DisconnectDeviceEvent']);
   });
 
+  it('a machine that was added is told the end also when the user stays on the last screen', async () => {
+    await enterPassword();
+    sent = [];
+    await report({ bindSuccess: {}, tokenInitSettled: { outcome: 'skipped' } });
+    expect(sent).toEqual(['SendBleDisconnectCommandEvent']);
+  });
+
   it('nothing moves a popup that was left', async () => {
     await enterPassword();
     setUp.leave();

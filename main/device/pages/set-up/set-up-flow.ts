@@ -181,12 +181,17 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
     }
   });
   on('bindSuccess', () => goTo(Step.DONE_STEP));
+  // Told at once, as the user may close the app on the last screen instead of leaving the popup.
+  on('tokenInitSettled', () => popup === 'done' && endPairing());
   on('bindFailed', (error) => {
     if (popup !== 'open') return;
     retryToast();
     fail(error, Step.BIND_ACCOUNT_ERROR_STEP);
   });
   on('logout', leave);
+
+  /** A machine that isn't told the end could still be found, and would be taken for the next new one. */
+  const endPairing = () => send(new events.SendBleDisconnectCommandEvent());
 
   /** Stops everything that the popup has started. */
   function stop(): void {
@@ -196,8 +201,7 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
     advance.stop();
     if (uiState.isScanning) void send(new events.StopScanDeviceEvent());
     const disconnect = () => void send(new events.DisconnectDeviceEvent());
-    // A machine that isn't told the end could still be found, and would be taken for the next new one.
-    if (isDone) void send(new events.SendBleDisconnectCommandEvent()).then(disconnect);
+    if (isDone) void endPairing().then(disconnect);
     else disconnect();
     const timer = setTimeout(() => pendingReset?.(), RESET_DELAY);
     pendingReset = () => {

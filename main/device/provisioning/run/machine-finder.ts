@@ -4,7 +4,7 @@ import { Deadline } from './deadline';
 import { isNear, isOfModel, strongestDevice, withDevice } from './device-search';
 import { NO_ANSWER } from './error-messages';
 import type { ProvisioningRun } from './provisioning-run';
-import { isReady } from './readiness';
+import { lackText } from './readiness';
 import { BleConnectStatus, type BleDevice, ConfigWifiStep } from './run-state';
 
 const logger = createLogger('[蓝牙-wifi-绑定设备]');
@@ -85,7 +85,10 @@ export class MachineFinder {
     const isCurrent = () => attempt === this.attempts;
     if (readiness) await readiness;
     if (!isCurrent()) return;
-    if (isReady(run.uiState)) await this.openLink(uuid, name, isCurrent);
+    const lack = lackText(run.uiState);
+    if (!lack) await this.openLink(uuid, name, isCurrent);
+    // The popup shows by itself what the phone lacks. The native screens would wait for the link.
+    else if (run.isKwsService) this.reportFailure(lack);
     if (isCurrent()) run.updateState({ isScanAndConnectDevice: false });
   }
 
@@ -151,8 +154,12 @@ export class MachineFinder {
       }
       if (!isCurrent()) return;
       run.updateState({ connectStatus: BleConnectStatus.DISCONNECTED });
-      run.sendEffect({ connectFailed: { code: '-1', desc: run.describe(NO_ANSWER) } });
+      this.reportFailure(NO_ANSWER);
     }
+  }
+
+  private reportFailure(text: string): void {
+    this.run.sendEffect({ connectFailed: { code: '-1', desc: this.run.describe(text) } });
   }
 
   private async ask(

@@ -58,11 +58,18 @@ async function holds(question: () => Promise<unknown>): Promise<boolean> {
   }
 }
 
-export function isReady(found: Readiness): boolean {
-  return (
-    found.isGpsOn && found.isBluetoothOpen && found.hasLocationPermission && found.hasBluetoothPermission
-  );
-}
+/** In the order in which the user is asked for them. */
+const LACKS = [
+  ['isGpsOn', 't7k_app.gps_not_enabled'],
+  ['isBluetoothOpen', 't7k_app.bluetooth_not_open'],
+  ['hasLocationPermission', 't7k_app.location_not_enabled'],
+  ['hasBluetoothPermission', 't7k_app.bluetooth_access_not'],
+] as const;
+
+/** The text for the first thing that the phone lacks; undefined if it is ready. */
+export const lackText = (found: Readiness) => LACKS.find(([name]) => !found[name])?.[1];
+
+export const isReady = (found: Readiness) => lackText(found) === undefined;
 
 /** Asks the user for permissions that he was never asked for. */
 export async function checkBlePermissions(phone: PhoneSettings): Promise<Readiness> {
