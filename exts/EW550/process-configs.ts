@@ -132,7 +132,11 @@ export class ProcessConfigs {
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
       // Only if the write was accepted: otherwise the network has probably failed, and the press may answer again later.
-      if (!isAnswered && !refusal) this.isMute = true;
+      if (!isAnswered && !refusal) {
+        this.isMute = true;
+        // If only one answer got lost, the next write must be checked again.
+        this.readAgain();
+      }
       return { plan, refusal };
     };
     const first = await attempt();
@@ -156,10 +160,7 @@ export class ProcessConfigs {
 
   /** A press that never answers is still asked, but later writes don't wait for it. */
   private isAnswering(): Promise<boolean> {
-    const read = this.readAnew().then(() => {
-      this.isMute = false;
-    });
-    return withTimeout(read, this.isMute ? 0 : ANSWER_MS).then(
+    return withTimeout(this.readAnew(), this.isMute ? 0 : ANSWER_MS).then(
       () => true,
       (error) => !(error instanceof TimeoutError),
     );
@@ -181,6 +182,7 @@ export class ProcessConfigs {
     const before = { ...this.known };
     const question = ++this.lastQuestion;
     const read = extractConfigMirror(await ask());
+    this.isMute = false;
     const { known } = this;
     // If the known configuration is the late answer to an older question, this one is newer.
     const isOlder = (config?: object) => Boolean(config && this.questions.get(config)! < question);

@@ -407,6 +407,21 @@ test.each(writes)('a %s does not hit another material whose report was lost', as
   expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress);
 });
 
+test('a choice does not hit another material either, though an earlier answer of the press was lost', async () => {
+  const { ext, machine, startApp } = await connect();
+  const { ext: other } = await startApp();
+  onTestFinished(startFastClock(10));
+  ext.fontSupportDeclared = false;
+  vi.spyOn(ext.apis!, 'getConfigs').mockReturnValueOnce(new Promise(() => {}));
+  await ext.setSelect('hotpress', 3);
+  await sleep(1000);
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  await other.deleteMaterial('hotpress', 2);
+  await other.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin', Temp: 220 }]);
+  await expect(ext.setSelect('hotpress', 2)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  expect(machine.configs.hotpress).toMatchObject({ select: 3 });
+});
+
 test.each(writes)(
   'a %s that has waited does not hit what another phone has put there meanwhile',
   async (_, write) => {
