@@ -73,6 +73,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
           minimizedProcessManager: service,
           checker,
           deviceInfo: {},
+          isHeadAtJob: false,
           instanceId: 'one',
           id: modelOf[url.split('/')[0]!] ?? 'CM420',
         },
@@ -816,6 +817,13 @@ test('networks are reported by their names, also those that come as records', as
   const networks = ['home', { ssid: 'workshop', level: -40 }];
   load({ apis: { listWifi: async () => networks } });
   expect((await call('lr/listWifi')).data).toEqual({ list: ['home', 'workshop'] });
+});
+
+test('a laser at work is given no other network, in which nobody could stop it', async () => {
+  const configWifi = vi.fn();
+  load({ deviceInfo: {}, isInProcessing: true, apis: { configWifi } });
+  expect((await call('lr/configWifi', { ssid: 'home', password: 'secret' })).code).toBe('COMMON_BUSY');
+  expect(configWifi).not.toHaveBeenCalled();
 });
 
 test('credentials stay out of the log', async () => {

@@ -3,7 +3,12 @@ import { maskedJson } from '@/common/masked-json';
 import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
-import { requireExtBySn, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
+import {
+  assertRemovable,
+  requireExt,
+  requireExtBySn,
+  requireProcessingService,
+} from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard, laserMotionGuard } from '../core/schemas';
@@ -136,8 +141,15 @@ const wifiEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/configWifi',
     description: 'Gives the device the credentials of a network; "lr/wifiIp" tells when it has joined',
+    throws: ['COMMON_BUSY'],
     request: z.object({ ssid: z.string(), password: z.string() }),
     response: z.object({ accepted: z.boolean() }),
+    // Somebody who follows the job through the old network could no longer stop it.
+    async target() {
+      const ext = requireExt();
+      await assertRemovable(ext);
+      return ext;
+    },
     method: 'apis.configWifi',
     args: ({ ssid, password }) => [{ data: { username: ssid, passwd: password } }],
     shape: () => ({ accepted: true }),
