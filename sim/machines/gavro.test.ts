@@ -1411,8 +1411,50 @@ test.each([
   expect(ext.deviceErrorManager.errorModalList).toEqual([]);
   await ext.stopWalkBorder();
   if (!count) ext.orders.begin('job');
-  await sleep(6000);
+  await sleep(9000);
   expect(messages('ext:cm420:lidClosed')).toHaveLength(count);
+});
+
+test('a lid that was closed while a job waits counts again after its cancel, as no picture could be taken before', async () => {
+  const { ext, messages } = await connect();
+  await writeJob();
+  await ext.processManager.uploadGCode();
+  for (const lidOpen of [true, false]) {
+    switchTo({ lidOpen });
+    await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(lidOpen));
+  }
+  await expect(ext.setBackGroundImg()).rejects.toBeDefined();
+  expect(messages('ext:cm420:lidClosed')).toHaveLength(1);
+  await ext.processManager.cancelProcessing();
+  await vi.waitFor(() => expect(messages('ext:cm420:lidClosed')).toHaveLength(2));
+});
+
+test.each<[string, (ext: InstanceType<typeof Ext>) => () => void]>([
+  [
+    'the user is at another machine',
+    ({ appContext, instanceId }) => {
+      Object.assign(appContext, { instanceId: 'LR310:1' });
+      return () => Object.assign(appContext, { instanceId });
+    },
+  ],
+  [
+    'the phone is out of the LAN',
+    (ext) => {
+      const { connector } = ext;
+      leaveLan(ext as never, machine);
+      return () => Object.assign(ext, { connector });
+    },
+  ],
+])('a lid that was closed while %s counts again afterwards', async (_, leave) => {
+  const { ext, messages } = await connect();
+  const comeBack = leave(ext);
+  ext.updateDeviceInfo({ lidState: true });
+  ext.updateDeviceInfo({ lidState: false });
+  await sleep(9000);
+  expect(messages('ext:cm420:lidClosed')).toHaveLength(1);
+  comeBack();
+  await sleep(9000);
+  expect(messages('ext:cm420:lidClosed')).toHaveLength(2);
 });
 
 test('between the rounds of a frame its aiming laser stays on', async () => {

@@ -12,9 +12,7 @@ export class AlarmReports {
   /** The task in which the last flame was seen: empty if the firmware doesn't name it, undefined before the first flame. */
   flamedTask?: string;
 
-  constructor(
-    private readonly ext: PartExt<'connected' | 'deviceErrorManager' | 'once' | 'onReceiveError' | 'status'>,
-  ) {}
+  constructor(private readonly ext: PartExt<'deviceErrorManager' | 'onReceiveError' | 'status'>) {}
 
   /** Raises the alarms of a report, which holds one or a list. */
   reportDeviceAlarms(alarms: unknown): void {
@@ -42,9 +40,6 @@ export class AlarmReports {
   }
   reportLidClosed(): void {
     const { ext } = this;
-    // Waits for the connection, as the native editor takes a new picture at once.
-    if (!ext.connected)
-      return void ext.once('connected', () => ext.deviceInfo.lidState || this.reportLidClosed());
     ext.deviceErrorManager.withdrawError(lidOpenAlarm.code);
     ext.emitExtMsg('ext:cm420:lidClosed', { instanceId: ext.instanceId });
   }

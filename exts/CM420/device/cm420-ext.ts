@@ -24,6 +24,7 @@ import type { Cm420Apis } from '../api/requests';
 import { isCameraCalibrated } from '../calibration/camera-calibration';
 import { readMaxZDistance, readTouchShift } from '../calibration/head-calibration';
 import { accurateMeasure, type MeasureResult, selfRepairZAxis } from '../calibration/measuring';
+import { BackdropRenewal } from '../camera/backdrop-renewal';
 import { type Area, Cm420Camera, type PhotoOptions, type PhotoPoint } from '../camera/cm420-camera';
 import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
@@ -104,6 +105,7 @@ export class Cm420Ext extends Cm420Calls {
   readonly motion: Motion = new Motion(this);
   readonly operation: UserOperation = new UserOperation(this);
   readonly camera = new Cm420Camera(this);
+  private readonly backdrop = new BackdropRenewal(this);
   private readonly jobThickness = new JobThickness(this);
   override readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
@@ -161,7 +163,7 @@ export class Cm420Ext extends Cm420Calls {
   override updateDeviceInfo(info: Cm420Info): void {
     const { lidState: wasOpen } = this.deviceInfo;
     super.updateDeviceInfo(info);
-    if (wasOpen && info.lidState === false) this.frame.noteLidClosed();
+    if (wasOpen && info.lidState === false) this.backdrop.noteLidClosed();
   }
   override async initDeviceInfo(): Promise<Cm420Info> {
     await readDeviceInfo(this);

@@ -1,4 +1,3 @@
-import { startLimit } from '@/common/timing';
 import { jobStages, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
@@ -46,23 +45,12 @@ function findStartPoint(program: string): Point | undefined {
   return x === undefined ? undefined : { x: Number(x), y: Number(y) };
 }
 
-/** After a frame the user may start the job at once, so the new picture, which would delay it, waits this long. */
-const PICTURE_MS = 3000;
-
 /** Moves the head to the start of the outline and then along it, with the aiming laser on. */
 export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   readonly session = new WalkBorderTracker();
   private aiming?: MachineRun;
   private isRoundOver = false;
   private readonly rest = new StepRest(STEP_REST_MS);
-  /** The lid was closed during a frame: the user may have moved his piece, so a new picture is needed after it. */
-  private isPictureDue = false;
-
-  /** The native editor takes a new picture of the bed as soon as it is told, which must not happen during a frame. */
-  noteLidClosed(): void {
-    this.isPictureDue = this.session.active;
-    if (!this.isPictureDue) this.ext.alarms.reportLidClosed();
-  }
 
   /** To be called with every stage that the machine reports. */
   follow(event?: MachineState): void {
@@ -99,20 +87,9 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     return this.aiming.borrow(gavroStates(this.ext).aimingLaser, true);
   }
   private async endAiming(): Promise<void> {
-    const { aiming, ext } = this;
+    const { aiming } = this;
     this.aiming = undefined;
-    const { count } = ext.orders;
-    if (this.isPictureDue && aiming)
-      startLimit(PICTURE_MS, () => this.tellLidClosed(count !== ext.orders.count));
-    await (aiming ? aiming.end() : ext.settings.weakLaser(false));
-  }
-
-  private tellLidClosed(isOrdered: boolean): void {
-    const { ext, session } = this;
-    const isBusy = session.active || (isOrdered && ext.orders.isOpen) || ext.isMoving;
-    if (!this.isPictureDue || isBusy || ext.deviceInfo.lidState) return;
-    this.isPictureDue = false;
-    ext.alarms.reportLidClosed();
+    await (aiming ? aiming.end() : this.ext.settings.weakLaser(false));
   }
 
   protected async send(program: string, ordered: AbortSignal): Promise<void> {

@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { startLimit } from '@/common/timing';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
+import { afterWork } from '@/ext-framework/core/runs/after-work';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** After this time, in ms, the host has removed another machine's photo. */
@@ -30,6 +31,9 @@ export class BackdropRenewal {
     // state, it may be at work.
     if (['AUTOFOCUS', 'MEASURE', 'DISCONNECT'].includes(ext.deviceInfo.currentStatus ?? ''))
       return void this.begin(wasShown);
+    // It refuses the photo while it works, and afterwards the user would still see the bed as it was before the connection.
+    const isAtWork = () => ext.isInUse;
+    if (isAtWork()) return void afterWork(ext, () => this.begin(wasShown), isAtWork);
     if (!isCloudOnlyLink(ext)) return void ext.camera.renewBackdrop();
     // Photos need the LAN, which may come later than the cloud.
     this.endWait = watch(

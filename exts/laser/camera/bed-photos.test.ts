@@ -254,3 +254,22 @@ test('a new connection renews the photo of the bed once the LAN is there, and sa
   expect(photo).toHaveBeenCalledOnce();
   expect(tell).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
 });
+
+test('behind a connection to a working machine, the photo of the bed is renewed once the work is over', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const photo = vi.spyOn(ext.camera, 'renewBackdrop').mockResolvedValue();
+  ext.realtimeTaskId = 'task';
+  ext.updateDeviceInfo({ localConnected: true, currentStatus: 'START_PROCESS' });
+  await ext.events.onActive();
+  await vi.advanceTimersByTimeAsync(10_000);
+  // Between two steps the photo would be refused.
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(photo).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(photo).toHaveBeenCalledOnce();
+});
