@@ -353,6 +353,21 @@ test('a job without a task id that waits after engraved marks is not taken for t
   expect(machine.job.phase).toBe('ready');
 });
 
+test('after cancelled marks another phone can burn its job', async () => {
+  const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
+  for (const _try of [1, 2]) {
+    await ext.redBlueCalibration.startEngraving();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    await ext.redBlueCalibration.clearCalibration();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).not.toBe('BEFORE_START'));
+  }
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  await sleep(2000);
+  expect(machine.job.phase).toBe('ready');
+});
+
 test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   ['by the next tap', (ext) => ext.redBlueCalibration.clearCalibration()],
   ['though nobody taps again', (ext) => ext.runs.settle()],

@@ -335,6 +335,23 @@ it('a job that comes too late, as another phone has started one, is not recorded
   expect(await store.get('T1')).toMatchObject({ stage: 'BEFORE_START' });
 });
 
+it('a waiting job that another phone has replaced is no longer told as the one that waits', async () => {
+  const { ext, report } = createMachine({ taskId: 'of another phone' });
+  const jobs = { mayBeThere: true };
+  Object.assign(ext, { delivery: { jobs } });
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  await manager.startUploadingTask({
+    ...{ taskId: 'T1', instanceId: ext.instanceId, snCode: 'A1' },
+    ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: 600 },
+  });
+  report('BEFORE_START');
+  manager.updateUploadProgress(100);
+  jobs.mayBeThere = false;
+  report('BEFORE_START');
+  await vi.waitFor(() => expect(manager.state).toMatchObject({ taskId: 'of another phone' }));
+  expect(manager.state).toMatchObject({ stage: 'BEFORE_START', isLocalTask: false });
+});
+
 it('after a restart on a phone that can’t read its records, an unconfirmed cancel of an upload fails', async () => {
   const { ext, report } = createMachine();
   BaseProcessManager.setTaskStore(new ProcessingTaskStore({} as IDBFactory));

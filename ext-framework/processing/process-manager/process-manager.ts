@@ -109,6 +109,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     if (told !== undefined && told === stage) {
       const { isConnected, rawStatus } = this.state;
       if (report.isConnected !== isConnected || report.rawStatus !== rawStatus) this.updateState(report);
+      // Another phone has replaced the job that waits. The machine's button would start that one, so the user has to be told.
+      if (stage === 'BEFORE_START' && this.isLocalTask && this.isAtAnotherTask && !this.uploadInFlight) {
+        this.applyProcessingStatus('CANCEL_PROCESS', report);
+        this.applyProcessingStatus(stage, report);
+      }
       return;
     }
     const isStage = isValueOf(MachineState, told);
@@ -122,8 +127,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, ...report, stage };
     const isNewWork =
       (workingStages.includes(stage) && !workingStages.includes(this.state.stage)) ||
-      // The printer has come to the next print of its queue.
-      (this.hasQueue && stage === 'BEFORE_START');
+      // The printer has come to the next print of its queue, or another phone has sent a job.
+      stage === 'BEFORE_START';
     if (workingStages.includes(stage)) {
       this.startElapsedTimer();
       patch.uploadProgress = 100;

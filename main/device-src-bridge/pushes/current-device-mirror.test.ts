@@ -11,13 +11,14 @@ vi.mock('./native-side', () => ({
   tellWhenNew: (read: () => unknown) => () => void lists.push(read()),
 }));
 
-function mirror(list: object): void {
+function mirror(list: object): Record<string, { value: unknown }> {
   const device = { connectedExts: new Map(), connectStatus: {} };
   for (const name of ['currentInstanceId', 'ext', 'extId', 'deviceData', 'currentStatus', 'connected'])
     Object.assign(device, { [name]: ref() });
   Object.assign(device, { deviceInfo: ref({}) });
   const parts = { deviceManager: device, onlineDeviceManager: list, mqttClient: {} };
   mirrorCurrentDevice(parts as unknown as MirroredParts, { rebindProcessingStateListener() {} } as never);
+  return device as never;
 }
 
 test('the native side gets a new machine in the list, also after the clock was set back', async () => {
@@ -44,4 +45,17 @@ test('a prompt for the button names the machine that has the address now, not on
   mirror({ deviceList: rows, allDevices: rows });
   emitAuthState({ ip, state });
   expect(told).toHaveBeenLastCalledWith('authState', { ip, deviceId: '2', sn: 'SN2', state });
+});
+
+test('the state of the machine to which the user turns is not told as that of the one before', async () => {
+  const device = mirror({ deviceList: [] });
+  told.mockClear();
+  // The list reports the machine while it becomes the current one.
+  device.currentStatus!.value = 'FINISH_PROCESS';
+  device.currentInstanceId!.value = 'LR360:A';
+  await nextTick();
+  expect(told.mock.calls.slice(0, 2)).toEqual([
+    ['currentInstance', 'LR360:A'],
+    ['currentStatus', 'FINISH_PROCESS'],
+  ]);
 });

@@ -82,7 +82,11 @@ export function mirrorCurrentDevice(
     void tellNative((to) => to.authState({ ...event, sn: row?.sn, deviceId: row && String(row.id) }));
   });
 
-  watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)), FROM_START);
+  // At once, before anything else of a new machine: its job would be taken for that of the one before.
+  watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)), {
+    ...FROM_START,
+    flush: 'sync',
+  });
   watch(device.extId, (id) => tellNative((to) => to.extId(id)), FROM_START);
   const tellAllOfDevice = () => {
     tellDeviceInfo();
