@@ -74,7 +74,7 @@ export const askUntilTold = <T>(ask: () => Promise<T | null | undefined>): Promi
 /** As `askTwice`, and asks once more after an empty answer. If that is empty too, there is nothing. */
 export const askAgainIfEmpty = async <T>(ask: () => Promise<T>): Promise<T> => (await askTwice(ask)) ?? ask();
 
-/** As `Promise.all`, but if one fails, it first waits for the others: they would go on behind the back of the caller. */
+/** As `Promise.all`, but if one fails, it first waits for the others, so that nothing goes on after the failure. */
 export async function allEnded(works: readonly Promise<unknown>[]): Promise<void> {
   await Promise.allSettled(works);
   await Promise.all(works);

@@ -38,8 +38,8 @@ export class JobGear {
   }
 
   /**
-   * To be called before the purifier's record is cleared, with a gear that the record still lacks. Without a job the gear
-   * means nothing, as the next job sets it.
+   * To be called before the purifier's record is cleared. Pass a gear that was reported but is not in the record yet. Without
+   * a job the gear means nothing, as the next job sets it.
    */
   noteChange(gear = purifierOf(this.ext)?.purifierGear): void {
     const known = (gear === OFF && this.untaken) || (gear ?? this.former);

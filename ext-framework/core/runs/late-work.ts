@@ -3,7 +3,10 @@ import { hasPassed, pause, startLimit } from '@/common/timing';
 import { LONGEST_REST_MS } from '../../contract/job-stages';
 import { isNotTaken } from '../errors/order-failures';
 
-/** How long an order without an answer may be on its way. No machine begins it later. */
+/**
+ * How long an order without an answer may be on its way. No machine begins it later. What `JobDelivery` sends has a longer
+ * limit of its own.
+ */
 export const ON_ITS_WAY_MS = 15_000;
 /** Orders that belong together follow each other within this time, such as quick taps on a button that moves the head. */
 const TOGETHER_MS = 2000;
