@@ -419,6 +419,27 @@ test('a focus that fails because of an opened lid leaves the head where it is', 
   expect(move).toHaveBeenCalledOnce();
 });
 
+test('the probe does not go down below a lid that was opened while the head moved there', async () => {
+  const { ext, set } = await connect();
+  const { moveHead } = ext.apis!;
+  const probe = vi.spyOn(ext.apis!, 'measure');
+  vi.spyOn(ext.apis!, 'moveHead').mockImplementationOnce(async (request) => {
+    await moveHead!(request);
+    set({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.gapCover).toBe(false));
+  });
+  await expect(ext.measure({ x: 20, y: 20 })).rejects.toBe('device.fennowmini.first_close_gap');
+  expect(probe).not.toHaveBeenCalled();
+});
+
+test('the probe does not go down beside the bed', async () => {
+  const { ext } = await connect();
+  const probe = vi.spyOn(ext.apis!, 'measure');
+  await ext.moveGoTo({ x: 320, y: 100 });
+  await expect(ext.autoFocus()).rejects.toMatchObject({ key: 'checkMeasureRange' });
+  expect(probe).not.toHaveBeenCalled();
+});
+
 test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
   ['a move', (ext) => ext.moveGoTo({ x: 20, y: 20 })],
   ['a measurement elsewhere', (ext) => ext.measure({ x: 20, y: 20 })],

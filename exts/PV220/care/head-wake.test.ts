@@ -44,6 +44,19 @@ test('the second head is put to sleep, too, though the first takes longer than i
 });
 
 test.each([
+  ['before', 0],
+  ['while the first one is put to sleep', 2],
+])('no head moves below a lid that is opened %s', async (when, count) => {
+  const { ext, orders, peripherals } = createMovingPrinter();
+  peripherals.lid = when === 'before';
+  const result = new HeadWakeService(ext).run({ head: 0, switchStatus: 1 });
+  await vi.advanceTimersByTimeAsync(1500);
+  ext.updateDeviceInfo({ lid: true });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([(await result).success, orders.length]).toEqual([false, count]);
+});
+
+test.each([
   [1, true],
   [0, false],
 ])('a head is not put to sleep without its liquid, as it would dry: %i', async (head, success) => {

@@ -813,6 +813,20 @@ test('a machine that has changed its address is connected there, and its old con
   expect(connections.isWanted({ id: '1', ip: A })).toBe(true);
 });
 
+test('an alarm that comes through the cloud is heard while the machine is being connected at its new address', async () => {
+  const machines = twoMachines();
+  const { cloud, rows, setCloud, tap, wait } = await createWorld(machines);
+  setCloud(true);
+  const heard = vi.fn();
+  Object.assign((await tap()).connector!, { mqttMessageHandler: heard });
+  machines[B] = Object.assign(new FakeMachine('LR330', 'SNA'), { delay: 3000 });
+  rows[0]!.ip = B;
+  void tap();
+  await wait(1000);
+  cloud.links[0]!.say('1', { type: 'request', method: 'REPORT', data: { level: 'notice', module: 'FLAME' } });
+  expect(heard).toHaveBeenCalledOnce();
+});
+
 test.each([[[false, true]], [[true]], [[]]])(
   'a machine that moves before the loss of its link is noticed is found at its new address (%j)',
   async (notices) => {

@@ -694,6 +694,17 @@ test('a step that is tapped right after the confirmation does not keep the calib
   expect(payloads('ext:vacuumCalib:result')).toEqual([{ data: 0, distance: 3, reason: null }]);
 });
 
+test('a confirmation that the press refuses fails, and the distance can still be changed', async () => {
+  const { ext } = await connect();
+  await ext.startVacuumCalibration('manual');
+  await ext.setVacuumCalibrationDistance(3);
+  await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('SETTING_DONE'));
+  const refusal = { code: 428 };
+  vi.spyOn(ext.apis!, 'vacuumDistanceCalibration').mockRejectedValueOnce(refusal);
+  await expect(ext.confirmVacuumCalibration()).rejects.toBe(refusal);
+  await ext.setVacuumCalibrationDistance(4);
+});
+
 test('the end of a cancelled calibration is not taken for that of the next one', async () => {
   const { ext, machine } = await connect();
   await ext.setVacuumCalibrationDistance(3);
