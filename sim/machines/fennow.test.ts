@@ -418,6 +418,25 @@ test.each(['for long', 'so shortly that the cloud has kept its link'])(
   },
 );
 
+test.each(['for long', 'so shortly that the cloud has kept its link'])(
+  'the native screens hear where another phone has moved the red cross while this one was away: away %s',
+  async (time) => {
+    const { ext, link } = await connect();
+    const other = await connect();
+    const told = vi.fn();
+    ext.on('autoReportPoint', told);
+    const isLong = time === 'for long';
+    if (isLong) link.loseLink();
+    else ext.onConnectStatusChange(false, true);
+    const missed = vi.spyOn(ext, 'deviceCmdParsing').mockReturnValue();
+    await other.ext.moveGoTo({ x: 100, y: 120 });
+    missed.mockRestore();
+    if (isLong) await link.findLink();
+    else ext.onConnectStatusChange(true, true);
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ x: 100, y: 120 }));
+  },
+);
+
 describe('what stands in the way of a job', () => {
   test.each([
     [{ lidOpen: true }, 'gap', 'FENNOWM_GAP_OPEN'],

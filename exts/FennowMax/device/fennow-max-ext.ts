@@ -212,6 +212,7 @@ export class FennowMaxExt extends FennowCalls {
   }
   /** After the LAN is back: reports through the cloud may have got lost. */
   async refreshHardwareStateFromLocal(): Promise<void> {
+    void this.events.tellHeadPosition();
     await this.moves.checkHoming();
     await this.processing.onActive();
     if (!this.frame.isRunning) this.work.leaveFrame();

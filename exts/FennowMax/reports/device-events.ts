@@ -14,6 +14,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
+    void this.tellHeadPosition();
     void ext.accessories?.purifier.lookForAccessories();
     await ext.fitted.updateConnectInfo();
     ext.deviceCmdHandler.withdrawUnheard();
@@ -98,7 +99,8 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     ext.flames.setFireRange();
   }
 
-  private async tellHeadPosition(): Promise<void> {
+  /** To be called after a lost link, too: by an old place of the red cross, the user would lay his design beside the piece. */
+  async tellHeadPosition(): Promise<void> {
     const rounded = (value: unknown) => Number(Number(value ?? 0).toFixed(1));
     try {
       const { X, Y } = await this.ext.apis!.getHeadPosition!<{ X?: number; Y?: number }>();
