@@ -109,8 +109,12 @@ export class MachineStatus {
     const event: MachineState | undefined = stageOfAction(action);
     if (this.isHaltOfFormer(action, taskId)) return;
     if (taskId) this.reportedTaskId = taskId;
-    // Some firmware names no task at all. A job that becomes ready after this app's upload is this app's.
-    else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';
+    // Some firmware names no task at all. A job that becomes ready after this app's upload is this app's. Until the machine is
+    // sent that, it may only be a frame that begins late.
+    else if (action === 'ready') {
+      const isSent = isLocalTask && delivery.jobs.taskId === ownTask;
+      this.reportedTaskId = isSent ? ownTask : '';
+    }
     processManager.ensureTaskId(taskId);
     if (!event) return;
     frame.follow(event);
