@@ -12,7 +12,7 @@ export class FoundRest {
   private isMeant = false;
   /** What the user has ordered after his cancel, until the machine has answered that. */
   private ordered?: Work;
-  /** The machine has been given a job since, or takes up an old one. */
+  /** A job has waited for its button since the cancel: it may be a new one, so its start says nothing about the old job. */
   private hasWaited = false;
 
   /** The next step of the cancelled job may still follow. */

@@ -1,11 +1,6 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { endStages } from '../../contract/job-stages';
-
-/**
- * For this long a machine may still begin an order that it has not answered. The time in which the phone sleeps doesn't
- * count.
- */
-export const TAKEN_UP_MS = 30_000;
+import { TAKEN_UP_MS } from './job-requests';
 
 interface Frame {
   isSeen: boolean;
@@ -27,6 +22,8 @@ export class FrameWatch {
   private wasFraming = false;
   private hasEnded = true;
   isHeld = false;
+  /** The machine has confirmed the stop of this app's last frame, and has not begun another one since. */
+  isStopped = false;
   /** The machine has only just reported that it is idle: the next round of the frame may follow. */
   isBetweenRounds = false;
 
@@ -40,7 +37,7 @@ export class FrameWatch {
     const frame: Frame = { isSeen: false, isInPlace, ahead, age: measureAwake(TAKEN_UP_MS) };
     this.frame = frame;
     this.noteRest();
-    this.hasEnded = false;
+    this.hasEnded = this.isStopped = false;
     return () => {
       if (this.frame !== frame) return;
       // What the machine has reported since was about the frame before.
@@ -61,6 +58,11 @@ export class FrameWatch {
     this.isBetweenRounds = false;
   }
 
+  /** The machine has confirmed a stop. A slow one may still begin a frame that it has not reported. */
+  noteStop(): void {
+    this.isStopped = !this.isDue;
+  }
+
   /** Whether an open lid or the machine's button holds the frame. Some machines report that they are idle meanwhile. */
   hold(isHeld: boolean): void {
     if (this.isHeld) this.hasEnded = true;
@@ -74,6 +76,7 @@ export class FrameWatch {
   follow(state: string, isTakenBack = false): void {
     const isFraming = this.isFraming();
     this.isBetweenRounds = state === 'IDLE' && (this.isBetweenRounds || this.wasFraming);
+    if (isFraming && !this.wasFraming) this.isStopped = false;
     if (this.wasFraming && !isFraming) {
       this.hasEnded = true;
       if (isTakenBack && this.frame) this.frame.isSeen = false;

@@ -168,6 +168,21 @@ test('a job is not stopped when the machine reports the frame before it late', a
   expect(heard).toEqual(['frame', 'T1']);
 });
 
+test.each([
+  ['goes on if its frame was stopped before', true],
+  ['is stopped if the frame may still run', false],
+])('ending the frame once more: a job that the machine reports late %s', async (_, wasStopped) => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING');
+  if (wasStopped) await delivery.stopFrame();
+  order();
+  await pass();
+  await delivery.stopFrame();
+  expect(heard).toEqual(['frame', ...(wasStopped ? ['stop', 'T1'] : ['T1', 'stop'])]);
+});
+
 test('a job that the machine names only after a sleep of the phone is not stopped as the frame before it', async () => {
   const { ext, delivery, heard, hear, order, pass, report } = createMachine({ framesAsJob: true });
   ext.deviceInfo = { connected: true };

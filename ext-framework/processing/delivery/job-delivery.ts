@@ -224,9 +224,12 @@ export class JobDelivery {
    * of the job may end its frame once more.
    */
   async stopFrame(): Promise<void> {
-    this.ext.orders.withdraw('frame');
-    if (this.isAtJob) this.tasks.haltUnseen('frame');
-    else await this.line.halt('stop', 'frame');
+    const { ext, frames, jobs, line } = this;
+    ext.orders.withdraw('frame');
+    // The machine may report its new job late. If the frame was stopped before, another stop would only end that job.
+    const isJobDue = frames.isStopped && line.isJobWanted && jobs.isUnseen;
+    if (this.isAtJob || isJobDue) this.tasks.haltUnseen('frame');
+    else await line.halt('stop', 'frame');
   }
 
   /**

@@ -45,6 +45,12 @@ export interface Work {
   undo?: Undo;
 }
 
+/**
+ * For this long a machine may still begin an order that it has not answered. The time in which the phone sleeps doesn't
+ * count.
+ */
+export const TAKEN_UP_MS = 30_000;
+
 /** Work that the machine is told to begin. */
 export interface Order extends Work {
   /** Aborts when the order is withdrawn or another takes its place. */

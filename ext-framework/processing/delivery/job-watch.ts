@@ -131,6 +131,11 @@ export class JobWatch {
     }
     const { job } = this;
     if (!job) return;
+    // The job goes on after a long rest, so it has not ended.
+    if (taskId && taskId === this.endedTask && begunStages.includes(state)) {
+      this.shownTask = taskId;
+      this.endedTask = '';
+    }
     if (taskId && jobStages.includes(state)) this.noteTask(job, taskId);
     if (state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS') this.noteEnd(job, state);
   }
@@ -152,17 +157,18 @@ export class JobWatch {
 
   /** The machine has been idle for so long that its job is over. Nobody has reported the end, but the user has seen it. */
   noteLongRest(): void {
-    if (!this.shownTask || this.isUnseen) return;
-    this.endedTask = this.shownTask;
-    this.shownTask = '';
+    if (this.shownTask && !this.isUnseen) this.endShownTask();
   }
 
   private noteEndSeen(job: SentJob): void {
     const { taskId, isGone } = job;
     if (!isGone || this.job !== job) return;
     this.job = undefined;
-    if (this.shownTask !== taskId) return;
+    if (this.shownTask === taskId) this.endShownTask();
+  }
+
+  private endShownTask(): void {
+    this.endedTask = this.shownTask;
     this.shownTask = '';
-    this.endedTask = taskId;
   }
 }

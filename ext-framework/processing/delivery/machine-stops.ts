@@ -54,6 +54,7 @@ export abstract class MachineStops extends MachinePauses {
         if (tasks.isBetweenSteps) tasks.haltNextStep(missed);
       }
       this.stops++;
+      if (newest?.kind === 'frame' && newest === this.newest) tasks.frames.noteStop();
     } catch (error) {
       // Another stop may have been confirmed since, and what the machine does now is wanted.
       if (!isRefusal(error) && !this.isStopConfirmed) {

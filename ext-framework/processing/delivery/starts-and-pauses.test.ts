@@ -310,6 +310,18 @@ test('after its job has ended unseen, a phone can let the paused job of another 
   expect(heard).toEqual(['T1', 'start']);
 });
 
+test('after its job has gone on behind a long rest, a phone starts no job that another one has sent since', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  order('T1').answer();
+  await pass();
+  for (const state of ['START_PROCESS', 'IDLE']) report(state, 'T1');
+  await pass(25_000);
+  report('PAUSE_PROCESS', 'T1');
+  report('BEFORE_START', 'T2');
+  expect(await settled(delivery.start(hear('start')))).toMatch('another job');
+  expect(heard).toEqual(['T1']);
+});
+
 test.each(['T1', ''])(
   'after a failed upload, a start does not begin the job before it, reported as "%s"',
   async (told) => {

@@ -17,12 +17,12 @@ import { JobRest } from './job-rest';
 import { JobWatch } from './job-watch';
 import {
   haltOf,
-  isAtWork,
   isMeant,
   noteAnswer,
   type UnwantedState,
   type UnwantedWork,
   UnwantedWorks,
+  wasAtWork,
 } from './unwanted-work';
 
 /** The pause between two attempts to end unwanted work. */
@@ -251,7 +251,7 @@ export class TaskWatch {
   private async noteLongRest(works: readonly UnwantedWork[], since: number): Promise<void> {
     this.jobs.noteLongRest();
     const hasSlept = hasPassed(LONGEST_REST_MS + HEARD_MS, since);
-    const open = hasSlept ? works.filter(isAtWork) : [];
+    const open = hasSlept ? works.filter(wasAtWork) : [];
     this.noteStop(open.length > 0 ? [] : works);
     // Work without a task may be somebody else's by now.
     for (const work of open) work.isReplaced = true;
@@ -303,8 +303,9 @@ export class TaskWatch {
   }
 
   /**
-   * What the machine has may be another job, which is wanted. Some machines name a waiting job only after its state: until then
-   * it has no task, or that of a job which has begun before. On others it passes for a frame.
+   * Whether the machine may still have to name its job, which may be another one that is wanted. Some machines report first
+   * that a job waits, and then its task: until then it has none, or that of a job which has begun before. On other machines
+   * a job without a task passes for a frame.
    */
   private isUnnamed({ kind }: UnwantedWork): boolean {
     if (kind === 'frame') return this.requests.isFraming?.() === true;
@@ -327,7 +328,7 @@ export class TaskWatch {
     // still follow.
     const ended = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
     if (this.isUnnamed(work)) {
-      // The task of another phone's job comes at once behind what passes for its frame.
+      // Another phone's job may pass for a frame, but only for a moment, as its task follows at once.
       if (work.kind === 'frame') await pause(this.unwantedBefore ? NAME_MS : 0);
       else await this.pauseUntilBegun(NAME_MS);
       if (!this.isUnnamed(work) || !this.unwanted.get(work)) {

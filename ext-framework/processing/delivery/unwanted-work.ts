@@ -1,7 +1,6 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { FoundRest } from './found-rest';
-import { TAKEN_UP_MS } from './frame-watch';
-import type { Halt, Undo, Work } from './job-requests';
+import { type Halt, TAKEN_UP_MS, type Undo, type Work } from './job-requests';
 
 // For all these limits, the time in which the phone sleeps doesn't count.
 
@@ -155,7 +154,7 @@ export class UnwantedWorks {
    * machine's answer.
    */
   noteJob(taskId: string): (isTaken: boolean) => void {
-    const replaced = this.all.filter((work) => work.kind === 'job' && isAtWork(work) && !work.isReplaced);
+    const replaced = this.all.filter((work) => work.kind === 'job' && wasAtWork(work) && !work.isReplaced);
     for (const work of replaced) work.isReplaced = true;
     return (isTaken) => {
       if (isTaken) return this.allowFrame();
@@ -184,12 +183,12 @@ export class UnwantedWorks {
 
   /** What the machine does from now on was not meant by the stops before. */
   noteStop(works = this.known): void {
-    for (const work of works) if (isAtWork(work) && this.works.get(keyOf(work)) === work) this.remove(work);
+    for (const work of works) if (wasAtWork(work) && this.works.get(keyOf(work)) === work) this.remove(work);
   }
 
   /** The work was paused, or is to go on: what begins after that is wanted. */
   notePause(): void {
-    for (const work of this.all) if (isAtWork(work) && work.undo === 'pause') this.remove(work);
+    for (const work of this.all) if (wasAtWork(work) && work.undo === 'pause') this.remove(work);
   }
 
   /** After a restart no order is on its way to the machine any more. */
@@ -211,17 +210,17 @@ export class UnwantedWorks {
   /** Whether the job was cancelled, so that its next step is not wanted. There may also be records of earlier jobs. */
   isCancelled(taskId: string): boolean {
     return this.all.some(
-      (work) => work.kind === 'job' && isAtWork(work) && work.undo === 'stop' && isMeant(work, taskId),
+      (work) => work.kind === 'job' && wasAtWork(work) && work.undo === 'stop' && isMeant(work, taskId),
     );
   }
 
   /** Whether cancelled work may still follow as the next step of a machine that rests. */
   mayFollow(isBetweenSteps: boolean): boolean {
-    return (isBetweenSteps && this.known.some(isAtWork)) || this.found.isCancelled;
+    return (isBetweenSteps && this.known.some(wasAtWork)) || this.found.isCancelled;
   }
 }
 
-export const isAtWork = ({ state }: UnwantedWork): boolean => state === 'atWork';
+export const wasAtWork = ({ state }: UnwantedWork): boolean => state === 'atWork';
 
 /** The order is no longer on its way. */
 export function noteAnswer(work: UnwantedWork): void {

@@ -57,6 +57,7 @@ test.each<[string, MachineState]>([
 test.each<[string, MachineState[], MachineState]>([
   ['rests for long between two steps', ['START_PROCESS', 'IDLE'], 'START_PROCESS'],
   ['has slept', ['PAUSE_PROCESS', 'SLEEP', 'IDLE'], 'PAUSE_PROCESS'],
+  ['another phone has focused in between', ['START_PROCESS', 'AUTOFOCUS', 'IDLE'], 'START_PROCESS'],
   ['reports something else during its rest', ['START_PROCESS', 'IDLE', 'AUTOFOCUS', 'IDLE'], 'START_PROCESS'],
   ['was lost, and rests when it is found again', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 'START_PROCESS'],
 ])('the job of a machine that %s is shown again', async (_, told, stage) => {

@@ -1,5 +1,5 @@
 import { singleFlight, sleep } from '@/common/timing';
-import { endStages, jobStages, STEP_REST_MS } from '../../contract/job-stages';
+import { endStages, jobStages, measuringStages, STEP_REST_MS } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
 import { isRefusal } from '../../core/errors/order-failures';
@@ -53,8 +53,9 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
   };
 
   const followRest = () => {
-    // The machine keeps its job meanwhile, and may report that it is idle when it wakes up or is connected again.
-    if (['SLEEP', 'DISCONNECT', ''].includes(stage())) return;
+    // The machine keeps its job meanwhile, and may report that it is idle afterwards. A head is focused during a job if a phone
+    // has heard of that too late.
+    if (['SLEEP', 'DISCONNECT', '', ...measuringStages].includes(stage())) return;
     const wasAtJob = isAtJob;
     const wasNew = isNew;
     isAtJob = jobStages.includes(stage()) || isFramingState(ext);
