@@ -1,8 +1,9 @@
 import { sleep } from '@/common/timing';
-import type { Machine } from '@/sim/machines/machine';
+import type { Machine, Report } from '@/sim/machines/machine';
 import { prepareJob, readConfigs } from '@/sim/machines/operations';
 import { command, type MachineCall, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
 import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model';
+import { readMoves } from '@/sim/phone/kit/program-reader';
 
 const configs = {
   workingMode: 'NORMAL',
@@ -94,6 +95,15 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
     machine.notice('LASER_HEAD', 'MODE_REPORT', { X: place.X, Y: place.Y });
     return {};
   }
+
+  /** A program leaves the head where it ends or is stopped. */
+  function follow({ type }: Report): void {
+    if (type !== 'WORK_FINISHED' && type !== 'WORK_STOPED') return;
+    const moves = [...readMoves(machine.program?.motion ?? '')];
+    const last = moves[Math.floor(moves.length * machine.job.progress)] ?? moves.at(-1);
+    if (last) Object.assign(place, { X: last.to.X, Y: last.to.Y });
+  }
+  machine.on('report', follow);
 
   return {
     interrupt,

@@ -437,6 +437,26 @@ test.each(['for long', 'so shortly that the cloud has kept its link'])(
   },
 );
 
+test.each(['job', 'stopped job', 'homing'])(
+  'the native screens hear where a %s has left the red cross',
+  async (work) => {
+    const { ext, machine } = await connect();
+    await ext.moveGoTo({ x: 100, y: 120 });
+    const told = vi.fn();
+    ext.on('autoReportPoint', told);
+    if (work === 'homing') await ext.resetHome();
+    else {
+      machine.program = { motion: 'G90\nG0X30Y40\nG1X50Y40S500\nG0X0Y0\n' };
+      machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+      machine.pressButton();
+      await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+      machine.job[work === 'job' ? 'finish' : 'stop']();
+    }
+    const place = work === 'stopped job' ? { x: 30, y: 40 } : { x: 0, y: 0 };
+    await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith(place));
+  },
+);
+
 describe('what stands in the way of a job', () => {
   test.each([
     [{ lidOpen: true }, 'gap', 'FENNOWM_GAP_OPEN'],

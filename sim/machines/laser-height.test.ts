@@ -186,7 +186,10 @@ test('such a job is also refused after the app was closed, unless another piece 
   expect(await isRefused()).toBe(false);
 });
 
-test('a head that another phone has moved without a report is not shown where it was', async () => {
+test.each([
+  ['when the app is back', false],
+  ['after the job that the other phone has begun there', true],
+])('a head that another phone has moved without a report is shown at its place: %s', async (_, isBusy) => {
   const machine = machines.machineOf('LR320SIM0001');
   const { ext } = createLaserOnPhone(SabloMaxExt as never);
   const { ext: other } = createLaserOnPhone(SabloMaxExt as never);
@@ -197,6 +200,11 @@ test('a head that another phone has moved without a report is not shown where it
   ext.onDisconnect();
   const partOther = await joinLaser(other, machine);
   await other.control.controlZ(5);
+  if (isBusy) {
+    machine.program = { motion: 'G1X1Y1\n' };
+    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    machine.pressButton();
+  }
   const told = vi.spyOn(ext, 'emitExtMsg');
   const partAgain = await joinLaser(ext, machine);
   onTestFinished(async () => {
@@ -204,6 +212,8 @@ test('a head that another phone has moved without a report is not shown where it
     partAgain();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
+  expect(ext.isInProcessing).toBe(isBusy);
+  if (isBusy) machine.job.finish();
   await vi.waitFor(() =>
     expect(told).toHaveBeenCalledWith('ext:laserHead:z', expect.objectContaining({ thickness: 5 })),
   );

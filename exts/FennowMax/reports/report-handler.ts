@@ -35,6 +35,8 @@ const reportsOfParts = [
 ] as const;
 
 const GAP_OPEN_AT_WORK = 'GAP.OPEN.not work';
+/** After these, the head stands at another place than before. */
+const HEAD_STOPS = ['AXIS_HOME_FINISHED', 'WORK_FINISHED', 'WORK_STOPED'];
 const HEAD_CHANGES = ['drivingLock', 'drivingUnLock', 'drived', 'driving'];
 /** After a long press of the machine's button, it takes this long until the machine has its new address, in ms. */
 const NEW_ADDRESS_MS = 2000;
@@ -176,6 +178,8 @@ export class FennowMaxCmdHandler {
       ext.moves.resetOriginHomeStatus();
     }
     ext.work.handleProcessingStatusChange(type);
+    // Between the rounds of a frame, the head is only passing.
+    if (HEAD_STOPS.includes(type) && !ext.isInProcessing) void ext.events.tellHeadPosition();
   }
 
   private takeHead(type: string, info: unknown): void {

@@ -3,6 +3,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { askTogether, hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { renewSettings } from '@/ext-framework/core/reports/renew-settings';
+import { afterWork } from '@/ext-framework/core/runs/after-work';
 import { mergeInfos } from '../api/answers';
 import { takeHeight } from '../reports/cloud-topics';
 import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
@@ -163,7 +164,9 @@ export class DeviceReader {
   async renewHeight(): Promise<void> {
     const { ext } = this;
     const { thickness } = ext.deviceInfo;
-    if (thickness === undefined || ext.isInProcessing) return;
+    if (thickness === undefined) return;
+    // A job moves the head up and down.
+    if (ext.isInProcessing) return afterWork(ext, () => void this.renewHeight());
     const z = await ext.control.queryZForVerify();
     // What the machine has reported meanwhile is newer.
     if (z !== undefined && ext.deviceInfo.thickness === thickness) takeHeight(ext, z);
