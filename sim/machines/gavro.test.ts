@@ -927,21 +927,26 @@ describe('a job', () => {
     await vi.waitFor(() => expect(machine.job.phase).toBe('paused'));
   });
 
-  test('takes the place of a frame that the machine begins only while it is sent the job', async () => {
-    const { ext } = await connect();
-    switchTo({ orderDelay: 1300 });
-    const begins = vi.spyOn(machine.job, 'prepare');
-    const { uploadGcodeFile: send } = ext.apis!;
-    vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (request) => {
-      await vi.waitFor(() => expect(begins).toHaveBeenCalled());
-      begins.mockRestore();
-      await sleep(1000);
-      return send!(request) as never;
-    });
-    await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
-    await ext.processManager.uploadGCode();
-    await vi.waitFor(() => expect(machine.job.current?.kind).toBe('processing'));
-  });
+  test.each(['before', 'after'])(
+    'takes the place of a frame that the machine begins late, %s it got the job’s file',
+    async (when) => {
+      const { ext } = await connect();
+      switchTo({ orderDelay: 1300 });
+      const begins = vi.spyOn(machine.job, 'prepare');
+      const { uploadGcodeFile: send } = ext.apis!;
+      vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (request) => {
+        if (when === 'after') await send!(request);
+        await vi.waitFor(() => expect(begins).toHaveBeenCalled());
+        begins.mockRestore();
+        await sleep(1000);
+        return (when === 'before' && send!(request)) as never;
+      });
+      await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+      await ext.processManager.uploadGCode();
+      await vi.waitFor(() => expect(machine.job.current?.kind).toBe('processing'));
+      expect(ext.processManager.state.isLocalTask).toBe(true);
+    },
+  );
 
   test('that begins after its cancel does not hide a frame that is cancelled, too', async () => {
     const { ext } = await connect();

@@ -86,6 +86,12 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   protected override get isAtAnotherTask(): boolean {
     return !this.ext.delivery.jobs.mayBeThere;
   }
+  /** Also between the file and its order: meanwhile the machine may begin and end a frame that it was sent before. */
+  override get isUploading(): boolean {
+    const { delivery, orders } = this.ext;
+    const isUnsent = () => orders.isOpen && delivery.jobs.taskId !== this.activeTaskId;
+    return super.isUploading || (this.isLocalTask && isUnsent());
+  }
 
   protected override takeUpJob(job: ProcessingTaskRecord): void {
     const { delivery } = this.ext;

@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
@@ -349,6 +350,15 @@ it('a waiting job that another phone has replaced is no longer told as the one t
   jobs.mayBeThere = false;
   report('BEFORE_START');
   await vi.waitFor(() => expect(manager.state).toMatchObject({ taskId: 'of another phone' }));
+  expect(manager.state).toMatchObject({ stage: 'BEFORE_START', isLocalTask: false });
+});
+
+it('a frame of another phone does not pass for the last job, whose end was not seen', async () => {
+  const { manager, report, upload } = createMachine();
+  await upload();
+  // A frame has no task: the machine still names the job before it.
+  for (const state of ['START_PROCESS', 'DISCONNECT', 'IDLE', 'BEFORE_START']) report(state);
+  await sleep(50);
   expect(manager.state).toMatchObject({ stage: 'BEFORE_START', isLocalTask: false });
 });
 

@@ -110,9 +110,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       const { isConnected, rawStatus } = this.state;
       if (report.isConnected !== isConnected || report.rawStatus !== rawStatus) this.updateState(report);
       // Another phone has replaced the job that waits. The machine's button would start that one, so the user has to be told.
-      if (stage === 'BEFORE_START' && this.isLocalTask && this.isAtAnotherTask && !this.uploadInFlight) {
+      if (stage === 'BEFORE_START' && this.isLocalTask && this.isAtAnotherTask && !this.isUploading) {
         this.applyProcessingStatus('CANCEL_PROCESS', report);
         this.applyProcessingStatus(stage, report);
+        this.findOwnJob();
       }
       return;
     }
@@ -127,8 +128,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, ...report, stage };
     const isNewWork =
       (workingStages.includes(stage) && !workingStages.includes(this.state.stage)) ||
-      // The printer has come to the next print of its queue, or another phone has sent a job.
-      stage === 'BEFORE_START';
+      // The printer has come to the next print of its queue. On other machines this may be a frame, which has no task.
+      (this.hasQueue && stage === 'BEFORE_START');
     if (workingStages.includes(stage)) {
       this.startElapsedTimer();
       patch.uploadProgress = 100;
@@ -147,7 +148,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
         break;
       case 'CANCEL_PROCESS':
         patch.uploadProgress = 0;
-        if (this.uploadInFlight) this.logger.log('CANCEL_PROCESS during upload: keep _isLocalTask');
+        if (this.isUploading) this.logger.log('CANCEL_PROCESS during upload: keep _isLocalTask');
         else this.setIsLocalTask(false, stage);
         break;
       case 'DISCONNECT':
@@ -158,12 +159,12 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       case 'IDLE':
         patch.uploadProgress = 0;
         // Until the machine told its state after it was connected again, it was assumed to work on this app's job.
-        if (this.state.stage === 'DISCONNECT' && !this.uploadInFlight) this.setIsLocalTask(false, stage);
+        if (this.state.stage === 'DISCONNECT' && !this.isUploading) this.setIsLocalTask(false, stage);
         break;
     }
     this.updateState(patch);
     // Looks for the job here because the machine may not have told its state yet when it connected.
-    if (isNewWork && !this.uploadInFlight && (!this.isLocalTask || this.isAtAnotherTask)) this.findOwnJob();
+    if (isNewWork && !this.isUploading && (!this.isLocalTask || this.isAtAnotherTask)) this.findOwnJob();
   }
 
   private armResync(): void {
@@ -193,7 +194,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.isTaskUntold = told === undefined;
     const taskId = told ?? this.reportedTaskId;
     // If an upload has begun meanwhile, the answer is older than the new task.
-    if (taskId && !this.uploadInFlight && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
+    if (taskId && !this.isUploading && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
     return taskId;
   }
 
@@ -224,7 +225,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       own.sort((one, other) => other.createdAt - one.createdAt)[0];
     this.logger.log('resumeLocalTask', { snCode, deviceTaskId, latest });
     // The machine doesn't know a job yet that is still being sent, and the records may be older than that job.
-    const isOutdated = () => this.uploadInFlight || this.activeTaskId !== activeTaskId;
+    const isOutdated = () => this.isUploading || this.activeTaskId !== activeTaskId;
     if (!isOutdated() && this.state.stage === 'DISCONNECT') await this.resyncStateAfterReconnect();
     // Meanwhile a printer may have reported the next print of its queue.
     if (isOutdated()) return this.getProcessingState();

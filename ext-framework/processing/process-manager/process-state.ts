@@ -73,6 +73,11 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     return false;
   }
 
+  /** The machine doesn't have this app's new job yet: what it reports is about something else. */
+  get isUploading(): boolean {
+    return this.uploadInFlight;
+  }
+
   /** For models whose task ids need looking up. */
   resolveTaskId(taskId?: string): string {
     return taskId ?? '';
@@ -140,7 +145,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   private syncToDB(snapshot: ProcessingStateSnapshot): void {
     const taskId = this.getCurrentTaskId();
     const isCancelled = snapshot.stage === 'CANCEL_PROCESS';
-    const isDuringUpload = this.uploadInFlight;
+    const isDuringUpload = this.isUploading;
     // Without a queue, this reports that the job before was cancelled, not the one that is being sent.
     if (!taskId || (isCancelled && isDuringUpload && !this.hasQueue)) return;
     const minimized = this.ext.minimizedProcessManager?.getMinimizedState();

@@ -123,9 +123,6 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
   }
 
-  get isUploading(): boolean {
-    return this.uploadInFlight;
-  }
   protected override get jobFiles(): readonly string[] {
     return jobFilesOf(this.ext);
   }
