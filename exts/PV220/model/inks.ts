@@ -1,6 +1,7 @@
 import { ownEntry } from '@/common/records';
 import type { ValueOf } from '@/common/value-set';
 import { UvSku } from './hardware';
+import { GlossType } from './print-parameters';
 
 export const FluorInkMode = {
   VR: 'Vr',
@@ -38,8 +39,13 @@ export const printableInks = (inks: readonly string[], sku: unknown): string[] =
 export const inkModeText = (inks: readonly string[]): string =>
   inks.map((ink) => (ink === 'VR' ? 'Vr' : ink === 'VY' ? 'Vy' : ink)).join('');
 
+const fluorescentInks: Readonly<Record<string, string>> = {
+  [GlossType.FLUORESCENT_YELLOW]: 'VY',
+  [GlossType.FLUORESCENT_RED]: 'VR',
+};
+
 export function inksWithGloss(inks: readonly string[], gloss: string | undefined): string[] {
-  const fluorescent = { fluorescentYellow: 'VY', fluorescentRed: 'VR' }[String(gloss)];
+  const fluorescent = ownEntry(fluorescentInks, String(gloss));
   return fluorescent ? inks.map((ink) => (ink === 'V' ? fluorescent : ink)) : [...inks];
 }
 

@@ -64,6 +64,15 @@ export const InkModeGroup = {
 /** The element has its own list of layers. */
 export const SPOT_COLOR_MODE = 'SPOT_COLOR_MODE';
 
+export const GlossType = {
+  MIRROR_SURFACE: 'mirrorSurface',
+  GOLD_STAMPING: 'goldStamping',
+  SAND_BLASTING: 'sandBlasting',
+  FLUORESCENT_YELLOW: 'fluorescentYellow',
+  FLUORESCENT_RED: 'fluorescentRed',
+} as const;
+export type GlossType = ValueOf<typeof GlossType>;
+
 export const EdgeChamfer = { VERTICAL: 'vertical', ROUND: 'round', CUT: 'cut' } as const;
 export type EdgeChamfer = ValueOf<typeof EdgeChamfer>;
 
