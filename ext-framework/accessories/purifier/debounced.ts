@@ -17,7 +17,10 @@ export function debounced<A extends unknown[]>(run: (...args: A) => unknown, ms:
   const call = (...args: A) => {
     cancel();
     waiting = args;
-    timer = setTimeout(() => run(...cancel()!), ms);
+    timer = setTimeout(() => {
+      waiting = undefined;
+      run(...args);
+    }, ms);
   };
   return Object.assign(call, { cancel });
 }

@@ -88,9 +88,9 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   }
   /** Also between the file and its order: meanwhile the machine may begin and end a frame that it was sent before. */
   override get isUploading(): boolean {
+    if (super.isUploading || !this.isLocalTask) return super.isUploading;
     const { delivery, orders } = this.ext;
-    const isUnsent = () => orders.isOpen && delivery.jobs.taskId !== this.activeTaskId;
-    return super.isUploading || (this.isLocalTask && isUnsent());
+    return orders.isOpen && delivery.jobs.taskId !== this.activeTaskId;
   }
 
   protected override takeUpJob(job: ProcessingTaskRecord): void {
