@@ -97,6 +97,8 @@ export function peripheral(machine: Machine, type: unknown) {
       return state(switches.keyInserted);
     case 'emergency_stop':
       return state(switches.emergencyStop);
+    case 'ntc':
+      return { blue: 25 };
     default:
       throw new MachineRefusal(404, `no peripheral ${type}`);
   }

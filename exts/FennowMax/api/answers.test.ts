@@ -11,3 +11,8 @@ test('the cloud tells the addresses of the machine as the machine does', () => {
   const copy = { attribute: { '/device/info': { info } } };
   expect(mapAllDeviceInfo('fennow')(copy).deviceInfo).toMatchObject(addresses);
 });
+
+test('firmware without a version of the whole has that of its laser service', () => {
+  const info = { firmware: { zerore_d3_uradirazedaz: '40.41.018' } };
+  expect(mapMachineInfo('fennow')(info).version).toBe('40.41.018');
+});

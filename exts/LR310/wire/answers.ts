@@ -14,7 +14,7 @@ export function toHours(seconds: unknown): number {
 
 /** Some firmware only tells the version of its laser service. */
 export function versionOf(firmware: unknown): string {
-  const { package_version: whole, laserservice: service } = recordOf(firmware);
+  const { package_version: whole, zerore_d3_uradirazedaz: service } = recordOf(firmware);
   return String(whole || service || '');
 }
 
