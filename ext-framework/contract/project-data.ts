@@ -92,6 +92,8 @@ export interface ProjectDataSource {
   canvasManager: {
     canvas: ProjectCanvas;
     currentCanvas: ProjectCanvas;
+    /** All canvases of the project. Without an editor module it is missing, or a mere function. */
+    canvasList?: { values?(): Iterable<ProjectCanvas> };
     /** Both are missing while the app has no open editor. */
     activeCanvas?(canvasId: string): unknown;
     inactiveCanvas?(canvasId: string): unknown;

@@ -7,6 +7,7 @@ import { hostPage } from '../../contract/host-page';
 import type { RotaryAttachmentType } from '../../contract/planning';
 import type { ProcessMode } from '../../contract/processing';
 import { ProcessMode as processModes } from '../../contract/processing';
+import type { ProjectCanvas } from '../../contract/project-data';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, failureOf } from '../checks/common-error';
 import { ACCESS_POINT_IP } from '../definition/device-address';
@@ -207,8 +208,15 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   onInactivate(): void {
     this.logger.info('切换为非加工设备', this.ext.instanceId);
     this.endWhenInactive();
-    const plugins = this.ext.canvas?.plugins ?? [];
-    this.removePlugins(plugins.filter(({ type }) => type !== 'build-in').map(({ name }) => name));
+    const { canvas, dataSource } = this.ext;
+    // The next device wouldn't know what this one has drawn on canvases that aren't shown now.
+    for (const each of [canvas, ...(dataSource?.canvasManager.canvasList?.values?.() ?? [])]) {
+      const drawn = (each?.plugins ?? []).filter(({ type }) => type !== 'build-in');
+      this.removePlugins(
+        drawn.map(({ name }) => name),
+        each,
+      );
+    }
   }
 
   onCanvasIdUpdate({ prevData, nextData, prevId, nextId }: CanvasChange): void {
@@ -275,10 +283,10 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     });
   }
 
-  private removePlugins(names: string[]): void {
+  private removePlugins(names: string[], canvas: ProjectCanvas | undefined = this.ext.canvas): void {
     for (const name of names) {
       this.logger.info('销毁画布插件', name);
-      this.ext.canvas?.unRegisterPluginByName(name);
+      canvas?.unRegisterPluginByName(name);
     }
   }
 }

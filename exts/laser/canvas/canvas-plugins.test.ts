@@ -55,6 +55,14 @@ it('the rotary axis is dragged to where the piece begins, and comes back there',
   expect(ext.centralAxis?.centralAxisPosition.startY).toBeCloseTo(150);
 });
 
+it('the axis also leaves canvases that are not shown when the user turns to another machine', () => {
+  const { canvas, ext } = open('LASER_CYLINDER');
+  const { canvas: shown } = new CanvasDriver();
+  Object.assign(ext.dataSource!.canvasManager, { canvas: shown, canvasList: new Map([['c1', canvas]]) });
+  ext.onInactivate();
+  expect(canvas.getPluginByName('LASER_CYLINDER')).toBeUndefined();
+});
+
 it('the strip of the conveyor before the laser is shaded', () => {
   const { canvas } = open('CONVEYOR_EXTENSION');
   const { container } = canvas.getPluginByName('CONVEYOR_EXTENSION') as unknown as ConveyorMaskPlugin;

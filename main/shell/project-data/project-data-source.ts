@@ -1,3 +1,4 @@
+import { copyData } from '@/common/plain-data';
 import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ImageType, ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
@@ -142,9 +143,13 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
     delete this.data[canvasId];
   }
 
-  /** An undo may restore a display from before another machine, mode or material was chosen, so its values are renewed. */
-  setDeviceData(displayId: string, display: DisplayProcessing): void {
+  /**
+   * An undo may restore a display from before another machine, mode or material was chosen, so its values are renewed. The
+   * editor's own record stays as it is, for the next undo.
+   */
+  setDeviceData(displayId: string, former: DisplayProcessing): void {
     const { displays } = this.record();
+    const display = copyData(former);
     const parts = this.formerParts.bringBack(displayId, display, displays);
     this.parts.keep(displays, displayId, display);
     for (const [id, record] of [[displayId, display] as const, ...(parts ?? [])]) this.renew(id, record);

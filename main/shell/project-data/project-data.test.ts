@@ -122,6 +122,15 @@ describe('the records', () => {
     expect(entry().parameter.customize!.speed).toBe(80);
   });
 
+  it('are the same after each undo, whatever was changed since the last one', () => {
+    const kept = structuredClone(source.display('line'));
+    for (const power of [20, 80]) {
+      source.setProcessParamValues('line', 'power', power);
+      source.setDeviceData('line', kept);
+      expect(entry().parameter.customize!.power).toBe(10);
+    }
+  });
+
   it('keep the values of a process that the present device lacks', () => {
     source.setProcessParamValues('line', 'power', 42);
     DataSourceHolder.update(fakeExt({ elementDataValues: {} }));
