@@ -246,6 +246,26 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
   }
 });
 
+test.each([
+  ['PV230', toLaser('error', 'HEATER', 'FILM_JAMMED')],
+  ['PV230', toLaser('warnning', 'POWDER', 'VALUE_LOW')],
+  ['LR310', faults.LR310![0]!],
+  ['CM420', toGavro(5008)],
+  ['FennowMax', toLaser('error', 'GYRO_SENSOR', 'MACHINE_TILTED')],
+])('an alarm of a %s that was ignored in the morning is shown in the afternoon', async (model, begin) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { ext, errors, shown } = await createMachine(model);
+  ext.deviceInfo = { curStatus: 'P_IDLE', currentStatus: 'IDLE' };
+  begin(ext);
+  errors.handleIgnoreEvent();
+  begin(ext);
+  expect(shown()).toBeUndefined();
+  vi.setSystemTime(Date.now() + 4 * 3_600_000);
+  begin(ext);
+  expect(shown()).toBeDefined();
+});
+
 test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
   ['LR330', faults.LR330!.at(-1)!, (ext) => ext.updateDeviceInfo({ UsbKeyLockStatus: true } as object)],
   [

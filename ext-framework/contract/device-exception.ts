@@ -27,6 +27,8 @@ export interface DeviceException {
   canBeIgnored?: boolean;
   /** "Ignore" only closes this alarm. The next one is shown again. */
   isNeverSilenced?: boolean;
+  /** The machine doesn't tell when it is over. So an ignored one is shown again when it comes back after a while. */
+  isEndUntold?: boolean;
   /** When absent, it depends on whether there is a help link. */
   isShowHowToResolve?: boolean;
   isShowCode?: boolean;

@@ -29,7 +29,8 @@ export const isUnlistedAlarm = ({ title }: Pick<MappedAlarm, 'title'>) => title 
 const canBeIgnored = (code: string) => !(code >= '5020' && code <= '5028');
 const isNumber = (text: string) => text.trim() !== '' && Number.isFinite(Number(text));
 
-interface MappedAlarm extends Pick<DeviceException, 'important' | 'fireLevel' | 'isNeverSilenced'> {
+interface MappedAlarm
+  extends Pick<DeviceException, 'important' | 'fireLevel' | 'isNeverSilenced' | 'isEndUntold'> {
   hostCode: string;
   emitLevel: AlarmLevel;
   title: string;
@@ -74,6 +75,7 @@ export function mapCm420Alarm(alarm: {
     hostCode: code,
     emitLevel: 'error',
     canBeIgnored: canBeIgnored(code),
+    isEndUntold: true,
     useNativeI18n: true,
   } as const;
   if (!KNOWN_ALARMS.includes(code)) {

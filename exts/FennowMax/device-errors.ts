@@ -129,10 +129,14 @@ export const deviceErrorKeys = Object.fromEntries(
   Object.entries(rows).map(([name, [module, type, info]]) => [name, reportKey(module, type, info)]),
 );
 
+/** The machine reports when these states are over. */
+const REPORTED_ENDS = ['OPEN', 'DISCONNECT'];
+
 export const deviceExceptions: Readonly<Record<string, DeviceErrorEntry>> = Object.fromEntries(
   Object.values(rows).map(([module, type, info, msg, more]) => {
     const code = reportKey(module, type, info);
-    return [code, buildDialogConfig({ code, msg, ...more })];
+    const isEndUntold = !REPORTED_ENDS.includes(type);
+    return [code, buildDialogConfig({ code, msg, isEndUntold, ...more })];
   }),
 );
 

@@ -35,7 +35,7 @@ export const deviceExceptions: DeviceException[] = CODES.map((code) => ({
 
 /** Alarms that come as reports, by their module. */
 export const alarmRecords: Readonly<Partial<Record<string, AlarmRecord>>> = {
-  GYRO_SENSOR: { code: 'GYRO_SENSOR', msg: 'err_moving_check', toMessageCenter: true },
+  GYRO_SENSOR: { code: 'GYRO_SENSOR', msg: 'err_moving_check', toMessageCenter: true, isEndUntold: true },
   FIRE_RECOGNITION: {
     code: 'FIRE_RECOGNITION',
     msg: 'err_flame_check',

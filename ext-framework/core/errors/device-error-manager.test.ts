@@ -122,6 +122,25 @@ test('an ignored error that has ended is shown when it comes again, unless it on
   expect(told).toEqual([0, 0, 1]);
 });
 
+test.each([
+  { level: 'error', isEndUntold: true, expected: [0, 0, 1, 1] },
+  { level: 'warning', isEndUntold: true, expected: [0, 0, 0, 1] },
+  { level: 'error', isEndUntold: false, expected: [0, 0, 0, 0] },
+])('an ignored $level that comes back after a while is shown if its end is untold: $isEndUntold', (row) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const manager = createManager();
+  const { expected, ...error } = { code: 'JAM', ...row };
+  manager.insertDeviceError(error);
+  manager.handleIgnoreEvent();
+  const told = [5, 8, 30, 90].map((minutes) => {
+    vi.advanceTimersByTime(minutes * 60_000);
+    manager.insertDeviceError(error);
+    return codes(manager).length;
+  });
+  expect(told).toEqual(expected);
+});
+
 const strict = { id: 'Brisel' };
 
 test.each<[string, Parameters<typeof createManager>[0], DeviceException, object]>([

@@ -5,9 +5,15 @@ import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { DeviceException } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from '../base/ext-message-base';
+import { toAlarmLevel } from '../messages/device-alarm';
 
 /** An error that ends and comes back within this time only flickers, as with a loose plug. */
 const FLICKER_MS = 5000;
+/**
+ * After so long without a report, an error whose end the machine doesn't tell counts as over. That something runs low may
+ * only be reported with each job.
+ */
+const QUIET_MS = { fatal: 600_000, error: 600_000, warning: 3_600_000 };
 
 /** What the device error dialog shows. */
 export interface DeviceErrorUiState {
@@ -68,6 +74,8 @@ export class DeviceErrorManager {
   errorIgnoreList: string[] = [];
   /** When the causes of ignored errors have ended. */
   private readonly endedAt = new Map<string, number>();
+  /** When errors were last reported whose end nobody tells. */
+  private readonly reportedAt = new Map<string, number>();
   flameAt = 0;
   /** When the last flame was reported whose alarm the user has closed unread. */
   unreadFlameAt = 0;
@@ -80,7 +88,7 @@ export class DeviceErrorManager {
   constructor(private readonly ext: ExtMessageBase) {}
 
   insertDeviceError(error: DeviceException): void {
-    if (!error.code || this.isIgnored(identityOf(error))) return;
+    if (!error.code || this.isIgnored(error)) return;
     if (isFlame(error)) this.flameAt = performance.now();
     this.unheard = this.unheard.filter((other) => !isSameAlarm(other, error));
     this.newDeviceError.value = error;
@@ -89,10 +97,15 @@ export class DeviceErrorManager {
     else if (error.important) this.bringToFront();
   }
 
-  private isIgnored(identity: string): boolean {
+  private isIgnored(error: DeviceException): boolean {
+    const identity = identityOf(error);
     const endedAt = this.endedAt.get(identity);
+    const reportedAt = this.reportedAt.get(identity);
     this.endedAt.delete(identity);
-    if (endedAt !== undefined && hasPassed(FLICKER_MS, endedAt))
+    if (error.isEndUntold) this.reportedAt.set(identity, Date.now());
+    const isOver = endedAt !== undefined && hasPassed(FLICKER_MS, endedAt);
+    const quietMs = QUIET_MS[toAlarmLevel(error.level)];
+    if (isOver || (reportedAt !== undefined && hasPassed(quietMs, reportedAt)))
       this.errorIgnoreList = this.errorIgnoreList.filter((ignored) => ignored !== identity);
     return this.errorIgnoreList.includes(identity);
   }

@@ -9,6 +9,8 @@ export interface AlarmRow {
   showsCode?: boolean;
   /** A page of the documentation or of the shop. */
   help?: string;
+  /** The printer has given up its print. If the next one fails as well, the user has to hear that, too. */
+  endsPrint?: boolean;
 }
 
 /** By level, module and type, in the printers' own words. */
@@ -22,13 +24,13 @@ export const alarmRows: Record<string, Record<string, Record<string, AlarmRow>>>
     CONTROLLER: { TMP_HIGH: { picture: 'controllerTemHighImg' } },
   },
   error: {
-    RIP: { PROCESS_FILE: { picture: 'boardsErrorImg' } },
+    RIP: { PROCESS_FILE: { picture: 'boardsErrorImg', endsPrint: true } },
     WORK_HEAD: {
       MOVE_EXCEPTION: { picture: 'workHeadMoveExceptionImg', help: '/doc/Velmora/Raster-exceptions' },
       ELEMENT_NOT_FOUND: { picture: 'workHeadNotFoundImg', showsCode: true },
     },
     HEATER: {
-      INVALID_CONNECTION: { picture: 'filmJamErrorImg' },
+      INVALID_CONNECTION: { picture: 'filmJamErrorImg', endsPrint: true },
       FILM_JAMMED: { picture: 'filmJamErrorImg', help: '/doc/Velmora/Misalignment' },
       CONVERGE_FAILED: {
         picture: 'heaterConvergeFailedImg',

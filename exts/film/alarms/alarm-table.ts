@@ -2,6 +2,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { printerHelp } from '../installation';
 import { pv210DarkRes, pv210LightRes } from '../pictures/film-pictures';
+import { busyByAlarm } from '../tables/busy-states';
 import { type AlarmRow, alarmRows } from './alarm-rows';
 
 export interface FilmAlarmRecord extends DeviceException {
@@ -22,7 +23,10 @@ function linkTo(path: string) {
  * The identity needs both the name and the details: boards, inks and lids share their numbers, so a number alone would also
  * silence other alarms.
  */
-function toAlarm({ picture, isLightOnly, showsCode, help }: AlarmRow, report: DeviceReport): FilmAlarmRecord {
+function toAlarm(
+  { picture, isLightOnly, showsCode, help, endsPrint }: AlarmRow,
+  report: DeviceReport,
+): FilmAlarmRecord {
   const { module, type, info } = report;
   const name = `${module}_${type}`;
   const code = info ? JSON.stringify(info) : name;
@@ -33,6 +37,8 @@ function toAlarm({ picture, isLightOnly, showsCode, help }: AlarmRow, report: De
     img: pv210LightRes[picture],
     ...(!isLightOnly && { darkImg: pv210DarkRes[picture] }),
     canBeIgnored: true,
+    ...(endsPrint && { isNeverSilenced: true }),
+    isEndUntold: !Object.hasOwn(busyByAlarm, name),
     isShowCode: showsCode ?? false,
     ...(help && linkTo(help)),
   };

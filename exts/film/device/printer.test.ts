@@ -434,7 +434,7 @@ it.each(['workHead', 'motionAlwaysGo'])(
   },
 );
 
-it('ignores an alarm that the user has ignored, but not another one with the same number', () => {
+it('ignores an alarm that the user has ignored, but not another one with the same number, or one that has ended another print', () => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const { deviceErrorManager: errors } = ext;
@@ -446,6 +446,12 @@ it('ignores an alarm that the user has ignored, but not another one with the sam
   expect(errors.errorModalList).toEqual([]);
   report('fatal', 'BOARDS', 'ELEMENT_NOT_FOUND');
   expect(errors.errorModalList).toMatchObject([{ code: '1', msg: key('BOARDS_ELEMENT_NOT_FOUND') }]);
+  errors.handleIgnoreEvent();
+  for (const _ of ['print', 'the next one']) {
+    report('error', 'RIP', 'PROCESS_FILE');
+    expect(errors.errorModalList).toHaveLength(1);
+    errors.handleIgnoreEvent();
+  }
 });
 
 it('takes an alarm back when its cause is gone', () => {
