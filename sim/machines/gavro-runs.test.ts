@@ -477,6 +477,16 @@ test('a head that measures for another phone counts as moving', async () => {
   await vi.waitFor(() => expect(ext.isMoving).toBe(false));
 });
 
+test('after a cancelled measurement the head moves only when its tip is up again', async () => {
+  const { ext } = await connect();
+  const measure = vi.spyOn(ext.apis!, 'doMeasureDistance');
+  const cancelled = expect(ext.accurateMeasure({ x: 50, y: 60 })).rejects.toThrow('aborted');
+  await vi.waitFor(() => expect(measure).toHaveBeenCalled(), { interval: 1 });
+  ext.cancelActiveOperation();
+  await cancelled;
+  expect(await ext.accurateMeasure({ x: 150, y: 60 })).toMatchObject({ code: 0 });
+});
+
 test('a photo that is tapped together with a measurement waits for its end', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');

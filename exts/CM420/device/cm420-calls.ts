@@ -64,7 +64,8 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
     assertInReach(this, place);
     return this.moveHead(({ signal }) => this.motion.gotoPosition(place, { speed, signal }));
   }
-  homeLaserHead = (axis?: HomingAxis) => this.moveHead(() => this.motion.homeLaserHead(axis));
+  homeLaserHead = (axis?: HomingAxis) =>
+    this.moveHead(({ signal }) => this.motion.homeLaserHead(axis, signal));
   /**
    * Asks the machine first if it may be busy. The job may be another phone's, which this app doesn't see, and the end of a
    * job or an update may have gone unnoticed.

@@ -12,7 +12,7 @@ import { processableArea } from '../camera/geometry';
 import { headOf } from '../heads';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
-import { throwIfCanceled } from './user-operation';
+import { lidOpened, throwIfCanceled } from './user-operation';
 
 /** A place on the bed, in mm. */
 export interface Point {
@@ -58,6 +58,8 @@ const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];
 /** The machine's code while it has not finished its last command. */
 const NOT_YET = 500;
+/** By then, the tip of a cancelled measurement is up again, even if that is not reported. */
+const TIP_MS = 5000;
 
 function codeOf(failure: unknown): unknown {
   const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
@@ -125,6 +127,11 @@ export class Motion {
   );
   /** For each ordered vibration, the wait for its report. */
   private readonly vibrationWaits = new Set<AbortController>();
+  /**
+   * Settles when the tip of a cancelled measurement is up again. An earlier move would drag it over the material, and the
+   * next measurement would take the old one's report for its own.
+   */
+  private tipRaised?: Promise<unknown>;
 
   constructor(
     private readonly ext: PartExt<
@@ -136,7 +143,16 @@ export class Motion {
     return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
   }
 
+  private async untilTipRaised(signal?: AbortSignal): Promise<void> {
+    const { lidState: wasOpen } = this.ext.deviceInfo;
+    await this.tipRaised;
+    throwIfCanceled(signal);
+    // Meanwhile somebody may have reached in.
+    if (!wasOpen && this.ext.deviceInfo.lidState) throw lidOpened;
+  }
+
   async gotoPosition(coor: Position, { speed = SPEED, signal }: MoveOptions = {}): Promise<unknown> {
+    await this.untilTipRaised(signal);
     const report = await gotoWithRetry({
       sendGoto: async () => {
         // The user may end the move between two attempts.
@@ -149,7 +165,8 @@ export class Motion {
     return assertSucceeded(report);
   }
 
-  async homeLaserHead(axis: HomingAxis = 'ALL'): Promise<unknown> {
+  async homeLaserHead(axis: HomingAxis = 'ALL', signal?: AbortSignal): Promise<unknown> {
+    await this.untilTipRaised(signal);
     const home = () => this.ext.apis!.resetLaserHead!({ params: { axis } });
     return assertSucceeded(await commandUntilReport(home, this.reportOf('RESET_FINISH')));
   }
@@ -168,7 +185,14 @@ export class Motion {
   }
   async doMeasureDistance(signal = this.ext.operation.signal): Promise<Measurement> {
     const send = () => this.ext.apis!.doMeasureDistance!({ data: {} });
-    const report = await commandUntilReport(send, this.reportOf('MEASURE_DONE'), signal);
+    const measured = new AbortController();
+    const awaitTip = () => {
+      this.tipRaised = this.ext.reports.waitForSocketEvent('MEASURE_DONE', TIP_MS).catch(() => undefined);
+    };
+    signal?.addEventListener('abort', awaitTip, { signal: measured.signal });
+    const report = await commandUntilReport(send, this.reportOf('MEASURE_DONE'), signal).finally(() =>
+      measured.abort(),
+    );
     const { code, distance } = infoOf(report);
     return {
       code: typeof code === 'number' ? code : -1,

@@ -90,6 +90,7 @@ export function gavroWays(machine: Machine): MachineWays {
   };
   const position = { x: 0, y: 0, z: 0 };
   const busy = { moving: false, homing: false, recognising: false, measuring: false, vibrating: false };
+  let isTipDown = false;
   let vibration: ReturnType<typeof setTimeout> | undefined;
   const lights: Record<string, number> = { near: 0, far: 0 };
   let aimingLaser = false;
@@ -116,6 +117,7 @@ export function gavroWays(machine: Machine): MachineWays {
   /** The head does one thing at a time, and doesn't move while a hand may be below it. */
   function assertMovable(): void {
     if (busy.moving || busy.homing) throw new MachineRefusal(500, 'still moving');
+    if (isTipDown) throw new MachineRefusal(422, 'the tip is dragged over the material');
     if (job.isBusy) throw new MachineRefusal(503, 'device is working');
     if (machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
   }
@@ -144,7 +146,9 @@ export function gavroWays(machine: Machine): MachineWays {
   }
 
   async function measure() {
+    isTipDown = true;
     await sleep(moveMs);
+    isTipDown = false;
     const cap = head()?.workhead === 'INKJET' && switches.inkCapOn ? CAP_MM : 0;
     const distance = switches.zAxisStuck ? 0 : Math.max(0, TIP_MM - switches.thickness - cap);
     tell('project/device/measure', { info: { code: 0, distance } });
