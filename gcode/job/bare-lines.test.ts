@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withWidth } from './bare-lines';
+import { withoutWayBack, withWidth } from './bare-lines';
 
 test.each([
   ['a corner, there and back', 'M0 0L10 0L10 9L10 0Z', 2],
@@ -15,6 +15,15 @@ test.each([
   if (bands === 0) expect(widened).toBe(path);
   else expect(widened.split('Z')).toHaveLength(bands + 1);
 });
+
+test.each([
+  ['a line with a branch', 'M0 0L0 9L6 9L0 9L0 0L6 0Z', 'M0,0L0,9L6,9M0,0L6,0'],
+  ['a curve', 'M0 0C3 5 7 5 10 0C7 5 3 5 0 0Z', 'M0,0C3,5 7,5 10,0'],
+  ['a line with a point on its way', 'M5 0L0 0L9 0Z', 'M0,0L9,0'],
+  ['an area', 'M0 0L0 9L6 9Z', 'M0 0L0 9L6 9Z'],
+])('what is drawn there and back is burnt once: %s', (_, path, burnt) =>
+  expect(withoutWayBack(path)).toBe(burnt),
+);
 
 test('a bare letter gets a width beside a round one, too, and a bare stem below its dot', () => {
   const [bare, round] = ['M0 0L0 9Z', 'M5 0L9 0L9 9L5 9Z'];

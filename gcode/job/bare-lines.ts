@@ -21,6 +21,28 @@ export function withWidth(pathData: string, width: number, letters?: readonly Le
     .join('');
 }
 
+/** For letters that are burnt as lines: where they are drawn there and back, the laser would burn them twice. */
+export const withoutWayBack = (pathData: string): string =>
+  UNKNOWN.test(pathData) ? pathData : pathData.replace(/M[^M]*/g, oneWay);
+
+function oneWay(contour: string): string {
+  if (thicknessOf(numbersIn(contour)) > NO_THICKNESS) return contour;
+  const strokes = straightened(strokesOf(contour));
+  if (!areThereAndBack(strokes)) return contour;
+  const known = new Set<string>();
+  let end = '';
+  let text = '';
+  for (const stroke of strokes) {
+    const [start, ...points] = stroke;
+    if (known.has(String(stroke)) || known.has(backwards(stroke)) || String(start) === String(points))
+      continue;
+    known.add(String(stroke));
+    text += `${end === String(start) ? '' : `M${start}`}${' LQC'[points.length]}${points.join(' ')}`;
+    end = String(points.at(-1));
+  }
+  return text || contour;
+}
+
 /** A letter of a text. The letters are in the order of the text's path. */
 export interface Letter {
   dPath?: string;

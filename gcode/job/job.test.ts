@@ -284,6 +284,12 @@ test('a single-line letter that is engraved as an area keeps the strokes at its 
   ]);
 });
 
+test('a single-line letter that is burnt as a line is burnt once, not there and back', async () => {
+  const path = 'M5 20L5 60L35 60L5 60Z';
+  const { platform } = await manifestOf([cut('a', { path, charJSONs: [{ dPath: path }] })]);
+  expect(platform.jobFile('a.svg')).toContain(' d="M5,20L5,60L35,60"');
+});
+
 test('pixels that the canvas kept in memory are converted from a file like exported ones', async () => {
   const pixels = new Uint8ClampedArray(4);
   const { platform } = await manifestOf([photo('a', { extraPath: undefined, imgData: pixels })]);

@@ -1,4 +1,4 @@
-import { numbersIn, withWidth } from './bare-lines';
+import { numbersIn, withoutWayBack, withWidth } from './bare-lines';
 import type { BitmapProcessor } from './bitmap';
 import { Bounds, boxOfRect } from './bounds';
 import { densitiesOf, pixelCount, withResolution } from './density';
@@ -85,9 +85,14 @@ export class VectorProcessor {
     fillDefaults(element, VECTOR_DEFAULT_FIELDS);
     source.updateElementData(element, false);
 
-    const markup = elements.map((member) => outlinePathSvg(pathDataOf(member))).join('');
+    const markup = elements.map((member) => outlinePathSvg(lineOf(member))).join('');
     files.addImgProcessTask(() => files.write(folder + filename, buildSvgDocument(box, markup)));
   }
+}
+
+function lineOf(element: CanvasElement): string {
+  const path = pathDataOf(element);
+  return element.charJSONs?.length ? withoutWayBack(path) : path;
 }
 
 /** In mm. Lines that were turned or mirrored are hardly ever exactly level or upright. */
