@@ -22,6 +22,8 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   private isCancelled = false;
   /** The estimate of a design that was prepared while another job was running. */
   private nextEstimate?: { design?: JobDesign; seconds: number };
+  /** When the design was made whose estimate the state has. */
+  private timedDesign?: number;
 
   /** Fails when the machine already has the job and doesn't give it up. The page then still shows the job. */
   override async cancelUpload(): Promise<void> {
@@ -52,6 +54,13 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     this.isCancelled = true;
   }
 
+  /** Nobody here knows how long another phone's job takes. The estimate is kept, as this phone's next job may be timed. */
+  override getProcessingState(): ProcessingStateSnapshot {
+    const state = super.getProcessingState();
+    const isOthers = state.isProcessing && !state.isLocalTask;
+    return isOthers ? { ...state, estimatedTimeSec: null } : state;
+  }
+
   /** While a job is running the user may prepare the next one, whose estimate is not that of the running job. */
   override async getEstimatedTime(gcodePath?: string): Promise<number> {
     const { programs } = this.ext;
@@ -64,16 +73,23 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
       this.isLocalTask && (this.uploadInFlight || isProcessing) && Number(estimatedTimeSec) > 0;
     const isOfNext = hasTimedJob && design !== programs.sent?.design;
     this.nextEstimate = isOfNext ? { design, seconds } : undefined;
+    if (!isOfNext) this.timedDesign = design?.madeAt;
     this.updateState({ lastError: null, ...(!isOfNext && { estimatedTimeSec: seconds }) });
     return seconds;
   }
 
   override resetLifecycleState(): void {
     super.resetLifecycleState();
-    const { nextEstimate } = this;
+    const { nextEstimate, timedDesign } = this;
+    const { design } = this.ext.programs.sent ?? {};
     // The user may have repeated the last job instead of sending the prepared one.
-    const isSent = nextEstimate?.design === this.ext.programs.sent?.design;
-    if (nextEstimate && isSent) this.known.estimatedTimeSec = nextEstimate.seconds;
+    if (nextEstimate && nextEstimate.design === design) {
+      this.known.estimatedTimeSec = nextEstimate.seconds;
+      this.timedDesign = design?.madeAt;
+    } else if (timedDesign && design?.madeAt && design.madeAt !== timedDesign) {
+      // Nobody has asked yet how long this job takes. The time of the job before would be shown for it.
+      this.known.estimatedTimeSec = null;
+    }
   }
 
   override async startUploadingTask(

@@ -138,7 +138,7 @@ export abstract class JobProcessManager<
       snCode,
       isConnected: Boolean(connected),
       elapsedTimeMs: this.state.elapsedTimeMs,
-      estimatedTimeSec: this.state.estimatedTimeSec,
+      estimatedTimeSec: this.known.estimatedTimeSec,
     });
   }
 

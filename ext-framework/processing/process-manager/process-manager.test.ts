@@ -372,27 +372,29 @@ it('after a restart on a phone that can’t read its records, an unconfirmed can
   await expect(manager.cancelUpload()).rejects.toThrow('not confirmed');
 });
 
-it('a job keeps its estimated time while the next one is prepared, also after a new start of the app', async () => {
-  const open = () => {
-    const { ext, report } = createMachine();
-    const programs: Record<string, { design?: object } | undefined> = {};
-    Object.assign(ext, { delivery: { takeUp() {}, jobs: { mayBeThere: true }, taskAtWork: 'T1' }, programs });
-    const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
-    const prepare = (seconds: number, job: { design?: object } = { design: {} }) => {
-      programs.prepared = job;
-      manager.doEstimatedTime = async () => seconds;
-    };
-    const send = (taskId: string) => {
-      programs.sent = { ...programs.prepared! };
-      manager.resetLifecycleState();
-      const { estimatedTimeSec } = manager.state;
-      const task = { taskId, instanceId: ext.instanceId, snCode: 'A1', isConnected: true };
-      return manager.startUploadingTask({ ...task, elapsedTimeMs: 0, estimatedTimeSec });
-    };
-    const shown = () => manager.state.estimatedTimeSec;
-    return { manager, report, prepare, send, shown };
+/** A machine whose jobs are timed. */
+function createTimedJobs() {
+  const { ext, report } = createMachine();
+  const programs: Record<string, { design?: object } | undefined> = {};
+  Object.assign(ext, { delivery: { takeUp() {}, jobs: { mayBeThere: true }, taskAtWork: 'T1' }, programs });
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  const prepare = (seconds: number, job: { design?: object } = { design: {} }) => {
+    programs.prepared = job;
+    manager.doEstimatedTime = async () => seconds;
   };
-  const { manager, report, prepare, send, shown } = open();
+  const send = (taskId: string) => {
+    programs.sent = { ...programs.prepared! };
+    manager.resetLifecycleState();
+    const { estimatedTimeSec } = manager.state;
+    const task = { taskId, instanceId: ext.instanceId, snCode: 'A1', isConnected: true };
+    return manager.startUploadingTask({ ...task, elapsedTimeMs: 0, estimatedTimeSec });
+  };
+  const shown = () => manager.state.estimatedTimeSec;
+  return { manager, report, prepare, send, shown };
+}
+
+it('a job keeps its estimated time while the next one is prepared, also after a new start of the app', async () => {
+  const { manager, report, prepare, send, shown } = createTimedJobs();
   prepare(7200);
   await send('T1');
   report('START_PROCESS');
@@ -403,7 +405,7 @@ it('a job keeps its estimated time while the next one is prepared, also after a 
   manager.destroy();
   await written();
 
-  const later = open();
+  const later = createTimedJobs();
   later.report('START_PROCESS');
   await later.manager.resumeLocalTask('A1');
   later.prepare(60);
@@ -421,6 +423,23 @@ it('a job keeps its estimated time while the next one is prepared, also after a 
   later.report('FINISH_PROCESS');
   await later.send('T3');
   expect(later.shown()).toBe(90);
+});
+
+it('neither a job that nobody has timed nor that of another phone gets the time of the last one', async () => {
+  const { manager, report, prepare, send, shown } = createTimedJobs();
+  prepare(90, { design: { madeAt: 1 } });
+  await manager.getEstimatedTime();
+  await send('T1');
+  expect(shown()).toBe(90);
+  report('FINISH_PROCESS');
+  report('START_PROCESS');
+  expect(shown()).toBeNull();
+  report('FINISH_PROCESS');
+  await send('T2');
+  expect(shown()).toBe(90);
+  prepare(7200, { design: { madeAt: 2 } });
+  await send('T3');
+  expect(shown()).toBeNull();
 });
 
 it('a job whose pause began or ended while the app was closed shows the time that its machine reports', async () => {

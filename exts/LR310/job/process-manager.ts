@@ -50,7 +50,7 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
       snCode: String(deviceInfo.snCode ?? ''),
       isConnected: Boolean(deviceInfo.connected),
       elapsedTimeMs: 0,
-      estimatedTimeSec: this.state.estimatedTimeSec,
+      estimatedTimeSec: this.known.estimatedTimeSec,
     });
   }
 

@@ -190,6 +190,17 @@ test('the running time of a job is sent again when the machine corrects it, but 
   ]);
 });
 
+test('the estimate of a large job is sent, though it is ready only when the job already runs', async () => {
+  const follow = await followJob();
+  for (const estimatedTimeSec of [null, 2400, 2400]) {
+    follow({ stage: 'START_PROCESS', isProcessing: true, uploadProgress: 100, estimatedTimeSec });
+  }
+  expect(await told('processingState')).toMatchObject([
+    { estimatedTimeSec: null },
+    { estimatedTimeSec: 2400 },
+  ]);
+});
+
 test('the job of another machine is not shown as that of the current one', async () => {
   const { service, connect } = await createService();
   const ext = await connect(0);
