@@ -9,7 +9,7 @@ export interface ReportedInfo {
   sn?: string;
   machineType?: string;
   machineSubType?: string;
-  laserPower?: number;
+  laserPower?: DeviceInfo['power'];
   firmware?: Record<string, string> | null;
   deviceCode?: string;
 }
