@@ -404,6 +404,24 @@ test.each([
   },
 );
 
+test('a waiting job that begins while its machine refuses the second stop is stopped at once', async () => {
+  const stops = [
+    () => Promise.reject(refusal),
+    async () => {
+      report('START_PROCESS', 'T1');
+      throw refusal;
+    },
+    async () => report('CANCEL_PROCESS', 'T1'),
+  ];
+  const { delivery, heard, order, pass, report } = createMachine({ stop: () => stops.shift()!() });
+  order().answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  expect(await settled(delivery.cancel())).toBe('refused');
+  await pass();
+  expect(heard).toEqual(['T1', 'stop', 'stop', 'stop']);
+});
+
 test('a job that begins right before the machine refuses its cancel is stopped', async () => {
   const stops = [
     async () => {

@@ -314,12 +314,11 @@ export class TaskWatch {
     return isWaiting && (taskId === '' || this.jobs.begun.has(taskId));
   }
 
-  /** After a sleep of the phone, the machine's reports are read first. */
-  private async pauseUntilBegun(ms: number): Promise<void> {
-    const begun = new Promise<void>((resolve) => {
+  /** Settles as soon as the machine reports that it has begun something. */
+  private nextBegin(): Promise<void> {
+    return new Promise((resolve) => {
       this.endPause = resolve;
     });
-    await Promise.race([pause(ms), begun]);
   }
 
   private async endWork(work: UnwantedWork, undo: Halt): Promise<void> {
@@ -330,15 +329,17 @@ export class TaskWatch {
     if (this.isUnnamed(work)) {
       // Another phone's job may pass for a frame, but only for a moment, as its task follows at once.
       if (work.kind === 'frame') await pause(this.unwantedBefore ? NAME_MS : 0);
-      else await this.pauseUntilBegun(NAME_MS);
+      else await Promise.race([pause(NAME_MS), this.nextBegin()]);
       if (!this.isUnnamed(work) || !this.unwanted.get(work)) {
         this.endingTask = undefined;
         return this.follow();
       }
     }
     noteAnswer(work);
+    // The machine may begin the work before its refusal of this stop arrives.
+    const begun = this.nextBegin();
     const hasEnded = await succeeds(this.end({ ...work, undo }));
-    if (!hasEnded) await this.pauseUntilBegun(RETRY_MS);
+    if (!hasEnded) await Promise.race([pause(RETRY_MS), begun]);
     const { hasNextTask } = this;
     this.endingTask = undefined;
     const latest = this.unwanted.get(work);
