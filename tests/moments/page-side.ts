@@ -103,8 +103,8 @@ export function installPageSide({ job, frame }: Options): void {
       Object.assign(target as object, {
         [name](report: number | { progress?: number }) {
           value(report);
-          const progress = typeof report === 'number' ? report : (report.progress ?? 0);
-          call(progress > 1 ? progress / 100 : progress);
+          // The phone tells percent.
+          call(typeof report === 'number' ? report / 100 : (report.progress ?? 0));
         },
       });
     }

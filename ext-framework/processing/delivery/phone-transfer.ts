@@ -54,9 +54,9 @@ export class PhoneTransfer {
     this.breakOff();
   };
 
-  /** Some phones tell percent and others a fraction: a 1 may be either. */
-  follow(progress: number): void {
-    this.isWhole = progress === 1 || progress >= 100;
+  /** Takes the share that has been sent, from 0 to 1. */
+  follow(share: number): void {
+    this.isWhole = share >= 1;
     if (this.isWhole) this.onWhole();
     this.breakOff();
   }

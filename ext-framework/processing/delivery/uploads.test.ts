@@ -20,10 +20,10 @@ function sendByPhone(
   const sending = delivery.transferJob(upload, 'T1', (onWhole) => {
     transfer = new PhoneTransfer(upload.signal, onWhole);
     transfer.onCancel(onStop);
-    if (percentage) transfer.follow(percentage);
+    if (percentage) transfer.follow(percentage / 100);
     return transfer.settle(never());
   });
-  return { sent: settled(sending), follow: (progress: number) => transfer.follow(progress) };
+  return { sent: settled(sending), follow: (percent: number) => transfer.follow(percent / 100) };
 }
 
 test.each<[string, (ext: ReturnType<typeof createMachine>['ext']) => void]>([
@@ -159,7 +159,7 @@ describe('a cancelled upload', () => {
             answer = resolve;
             transfer.onCancel(hear('cancel', async () => reject(new Error('error'))));
           });
-          transfer.follow(progress);
+          transfer.follow(progress / 100);
           return transfer.settle(sending);
         }),
       );

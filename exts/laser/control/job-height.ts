@@ -227,7 +227,8 @@ export class JobHeight {
   async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
     const { descent = 0 } = design;
     const levels = this.levelsOf(design);
-    // Beside a high place the head may go down. But a job that keeps it below the surface all the time is for another piece.
+    // Beside a high place the head may go down. But a job that keeps it far below the surface all the time is for another
+    // piece. The axis begins some mm below the bed, which leaves room for cuts that are focused inside the material.
     if (levels.length > 0) return Math.max(...levels) < (this.measured.value?.thickness ?? 0);
     const othersStart = await this.others?.start;
     if (!(descent || this.last.value || othersStart)) return false;

@@ -143,6 +143,28 @@ test('old firmware gets its job though it counts the frame before it as a job', 
   expect(uploadGcode).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ['percent', [0, 1, 50, 100]],
+  ['a fraction', [0, 0.01, 0.5, 1]],
+])('old firmware has a job only when all of it is sent, on a phone that tells %s', async (_, steps) => {
+  const seen: [share: number, isThere: boolean][] = [];
+  const uploadGcode = async ({ onProgress }: { onProgress(progress: number): void }) => {
+    for (const step of steps) onProgress(step);
+    return { code: 0 };
+  };
+  const ext = createFakeLaser(undefined, { deviceContext: { uploadGcode } });
+  const { delivery } = ext;
+  const job = { upload: delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  const onProgress = (share: number) => void seen.push([share, delivery.jobs.mayBeThere]);
+  await sendJobByPhone(ext, job, { onProgress });
+  expect(seen).toEqual([
+    [0, false],
+    [0.01, false],
+    [0.5, false],
+    [1, true],
+  ]);
+});
+
 test('a job that has waited for a stop goes to the present address of old firmware', async () => {
   const uploadGcode = vi.fn(async (_: { url: string }) => ({ code: 0 }));
   const info = { baseUrl: 'http://10.0.0.2', url: '/upload' };

@@ -126,6 +126,18 @@ interface PhoneOrder {
 const isAtTask = ({ delivery, deviceInfo }: LaserWith<'delivery'>, taskId: string) =>
   taskId !== '' && taskId === delivery.taskAtWork && burningStages.includes(deviceInfo.currentStatus ?? '');
 
+/**
+ * Some phones tell percent and others a fraction. A 1 is the whole only after smaller fractions: otherwise the machine would
+ * seem to have all of a large job when it has one per cent.
+ */
+function shareReader(): (progress: number) => number {
+  let isFraction = false;
+  return (progress) => {
+    isFraction ||= progress > 0 && progress < 1;
+    return isFraction ? progress : progress / 100;
+  };
+}
+
 /** The phone posts a file whose address says what the machine is to do with it. */
 export function orderByPhone(
   ext: LaserWith<'delivery'>,
@@ -145,6 +157,7 @@ export function orderByPhone(
     const order = Object.entries({ ...params, ...query }).map((pair) => pair.join('='));
     const url = `${baseUrl}${place}?${order.join('&')}`;
     const transfer = new PhoneTransfer(upload.signal, onWhole);
+    const readShare = shareReader();
     const followed = {
       ...options,
       // Checked again, as the phone sends one job at a time and may still be sending that of another machine.
@@ -154,8 +167,9 @@ export function orderByPhone(
       },
       onCancel: transfer.onCancel,
       onProgress(progress: number) {
-        transfer.follow(progress);
-        onProgress?.(progress);
+        const share = readShare(progress);
+        transfer.follow(share);
+        onProgress?.(share);
       },
     };
     const sending = ext.uploadGCodeByNative({ url, path, options: followed }) as Promise<

@@ -51,7 +51,7 @@ function transformDisplay(shown: DisplayProcessing): DisplayProcessing {
   return { ...display, data: { [type]: { ...set, parameter } } };
 }
 
-/** In dot mode the density, in lines per mm, follows from the resolution. */
+/** In dot mode the density, in lines per cm, follows from the resolution. */
 export function normalizeRasterParameter(
   parameters: ParameterRecord,
   processingType: string,
