@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from './timing';
-import { assertWritten, hasWhole, replaceWhole } from './whole-file';
+import { assertWritten, hasWhole, replaceWhole, replaceWholeJson } from './whole-file';
 
 /** A phone that needs time for each request. */
 function createFiles() {
@@ -115,6 +115,15 @@ test('a save that fails too late loses neither the next one nor the old document
   await vi.advanceTimersByTimeAsync(21_000);
   await ends;
   expect([...files.contents]).toEqual([['sets.json', 'new']]);
+});
+
+test('a document outlives two saves that fail one after the other, the first when it is renamed', async () => {
+  const files = createFiles();
+  vi.spyOn(files, 'rename').mockResolvedValueOnce(false);
+  const first = replaceWholeJson(files, 'sets.json', (path) => files.write(path, 'first'));
+  await expect(first).rejects.toThrow();
+  await expect(replaceWholeJson(files, 'sets.json', async () => false)).rejects.toThrow();
+  expect([...files.contents]).toEqual([['sets.json', 'first']]);
 });
 
 test('a picture that appears only after the answer of the kit counts as written', async () => {

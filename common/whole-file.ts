@@ -147,15 +147,18 @@ export async function hasWholeJson(
  * As `replaceWhole`, for data that the user has only once: also checks the result, as a full phone may report success for an
  * empty or missing file.
  */
-export const replaceWholeJson = (
-  files: Files & Pick<KnownFiles, 'read2JSON'>,
+export async function replaceWholeJson(
+  files: Files & KnownFiles,
   path: string,
   write: (path: string) => Promise<unknown>,
-): Promise<void> =>
-  replaceWhole(files, path, async (part) => {
+): Promise<void> {
+  // If the last save could not rename its file, that is the only copy, and this save would write over it.
+  await succeeds(hasWhole(files, path));
+  await replaceWhole(files, path, async (part) => {
     assertDone(await write(part));
     return isWholeJson(files, part);
   });
+}
 
 /**
  * Whether a JSON document written by `replaceWhole` is there. If the app ended after it had removed the old file and before

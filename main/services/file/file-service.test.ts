@@ -150,22 +150,22 @@ test('reads a file whatever signs are in its name', async () => {
 });
 
 /** The old file stays until the new one is written. */
-const REPLACED = ['writeJSON', 'read2String', 'removeSync', 'rename'];
+const REPLACED = ['exists', 'writeJSON', 'read2String', 'removeSync', 'rename'];
 
 test.each([
-  { file: 'missing', answers: { exists: false }, requests: ['exists', 'exists', ...REPLACED] },
+  { file: 'missing', answers: { exists: false }, requests: [...Array(3).fill('exists'), ...REPLACED] },
   { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
   {
     file: 'sound (the full phone calls an empty one written)',
     text: '{"a":1}',
     answers: { read2String: '' },
-    requests: ['exists', 'writeJSON', 'read2String', 'removeSync'],
+    requests: ['exists', 'exists', 'writeJSON', 'read2String', 'removeSync'],
   },
   {
     file: 'sound (the full phone calls a missing one written)',
     text: '{"a":1}',
     answers: { read2String: null },
-    requests: ['exists', 'writeJSON', 'read2String', 'removeSync'],
+    requests: ['exists', 'exists', 'writeJSON', 'read2String', 'removeSync'],
   },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists', 'exists'] },

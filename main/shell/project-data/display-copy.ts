@@ -5,6 +5,7 @@ import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { copiedParts, keepMadeOf, withPhotos } from './component-parts';
 import { fitFill, isForOthers, setProcessingType } from './display-parameters';
 import type { DisplayConfig } from './editor-canvas';
+import { leavePlan } from './former-plan';
 import { dropOfficial, entriesOf, overlay, setOfficial } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { DisplayJSON } from './project-types';
@@ -94,6 +95,7 @@ function adaptToCanvas(
   table: TypeTable,
 ): void {
   const { mode, data } = records.record(targetCanvasId);
+  const formerPlans = records.plans.get(copy.plansOf ?? '');
   copy.plansOf = records.plansOf(targetCanvasId);
   const processingType = copy.processingType ?? 'VECTOR_ENGRAVING';
   if (!records.ext.getProcessingTypes({ mode }).some(({ value }) => value === processingType)) {
@@ -111,11 +113,13 @@ function adaptToCanvas(
     return;
   }
   // The other canvas may have another material, whose values would be wrong here.
-  const { processingData = {} } = records.materialOf(targetCanvasId) ?? {};
+  const material = records.materialOf(targetCanvasId);
+  const { processingData = {} } = material ?? {};
   for (const [key, entry] of entriesOf(copy)) {
     const { planType, data: plan } = recommendForEntry(table, key, entry, { processingData, mode });
     if (!Object.keys(plan).length) {
-      dropOfficial(entry);
+      // While the material is still being loaded, the display gets default values.
+      leavePlan(table, key, entry, { processingData: formerPlans, mode, isForeign: !material });
       continue;
     }
     Object.assign(entry, { materialType: MaterialType.OFFICIAL, planType });

@@ -912,6 +912,22 @@ describe('a copied display', () => {
     expect(entry('copy').parameter.official!.power).toBe(30);
   });
 
+  it('gets the values of the other canvas’s material also if that is loaded only later', () => {
+    source.setMaterial(wood);
+    source.canvasId = 'c2';
+    const paper = { id: 9, processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 5 }] } };
+    source.setMaterial(paper);
+    const stored = source.projectData;
+    start();
+    const canvases = ['c1', 'c2'].map((id) => ({ id, displays: id === 'c1' ? [line] : [] }));
+    source.setProjectData(stored, canvases, [], 'SabloMax');
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    const powers = () => source.display('copy', 'c2').data.VECTOR_ENGRAVING!.parameter;
+    expect(powers()).toMatchObject({ customize: { power: 10 } });
+    source.batchUpdateOfficialMaterial([paper]);
+    expect(powers()).toMatchObject({ official: { power: 5 } });
+  });
+
   it('keeps its values as the user’s own when the other canvas’s material has none', () => {
     source.setMaterial(wood);
     source.canvasId = 'c2';
