@@ -422,16 +422,20 @@ test('a waiting job that begins while its machine refuses the second stop is sto
   expect(heard).toEqual(['T1', 'stop', 'stop', 'stop']);
 });
 
-test('a job that begins right before the machine refuses its cancel is stopped', async () => {
+test.each([
+  { before: 'IDLE', after: 'BEFORE_START', tellsState: true },
+  { before: 'BEFORE_START', after: 'START_PROCESS', tellsState: false },
+])('a job that begins right before the machine refuses its cancel is stopped: %o', async (machine) => {
+  const { before, after, tellsState } = machine;
   const stops = [
     async () => {
-      report('BEFORE_START', 'T1');
+      report(after, 'T1');
       throw refusal;
     },
     async () => report('CANCEL_PROCESS', 'T1'),
   ];
-  const { delivery, order, pass, report } = createMachine({ tellsState: true, stop: () => stops.shift()!() });
-  report('IDLE');
+  const { delivery, order, pass, report } = createMachine({ tellsState, stop: () => stops.shift()!() });
+  report(before, 'T1');
   order().answer();
   await pass();
   expect(await settled(delivery.cancel())).toBe('done');

@@ -67,12 +67,12 @@ export abstract class MachineStops extends MachinePauses {
   }
 
   private tellToStop(stop: RunningStop): Promise<void> {
-    const wasAtRest = endStages.includes(this.tasks.lastState);
-    return this.ask('stop', stop.kind).catch((error) => this.settleFailedStop(stop, error, wasAtRest));
+    const { lastState } = this.tasks;
+    return this.ask('stop', stop.kind).catch((error) => this.settleFailedStop(stop, error, lastState));
   }
 
   /** A machine that has nothing to stop refuses a stop. It may have begun since, or only rest. */
-  private async settleFailedStop(stop: RunningStop, error: unknown, wasAtRest: boolean): Promise<void> {
+  private async settleFailedStop(stop: RunningStop, error: unknown, stateBefore: string): Promise<void> {
     const { ext, tasks } = this;
     const { kind, taskId } = stop;
     if (!mayBeRefusal(error)) throw error;
@@ -86,7 +86,8 @@ export abstract class MachineStops extends MachinePauses {
       return;
     }
     // The machine may have begun, or gone on, only after it had refused the stop.
-    const isMeant = wasAtRest ? this.isMeantByNow(stop) : await this.isStillAtIt(stop);
+    const wasAtRest = endStages.includes(stateBefore);
+    const isMeant = wasAtRest ? this.isMeantByNow(stop) : await this.isStillAtIt(stop, stateBefore);
     if (isMeant) return this.ask('stop', kind);
     // A machine that homes for its job may refuse every stop, and would begin all the same.
     if (this.isStillWaiting(stop)) tasks.haltWhenSeen({ kind, taskId }, 'atWork');
@@ -106,11 +107,14 @@ export abstract class MachineStops extends MachinePauses {
   }
 
   /** Whether the machine still works on the same job. It may have gone on after a rest that was too short to be noticed. */
-  private async isStillAtIt({ kind, newest, taskId }: RunningStop): Promise<boolean> {
+  private async isStillAtIt({ kind, newest, taskId }: RunningStop, stateBefore: string): Promise<boolean> {
     const { requests, tasks } = this;
-    if (kind !== 'job' || !taskId || !(await tasks.hearState())) return false;
-    const isAtIt = workingStages.includes(tasks.lastState) && requests.taskAtWork() === taskId;
-    return isAtIt && newest === this.newest;
+    if (kind !== 'job' || !taskId) return false;
+    const isAtIt = () => workingStages.includes(tasks.lastState) && requests.taskAtWork() === taskId;
+    // What was reported before the stop may be over by now.
+    const hasBegun = !workingStages.includes(stateBefore) && isAtIt();
+    if (!hasBegun && !(await tasks.hearState())) return false;
+    return isAtIt() && newest === this.newest;
   }
 
   /** What would follow if the machine rests. A cancel also ends frames. At rest the machine may name no task. */

@@ -53,10 +53,11 @@ test.each<[string, { isLayered?: boolean; repeated?: string }, object]>([
 ])('the next task gets the files of %s', async (_case, { isLayered, ...request }, files) => {
   const { tasks, phone } = createTasks(isLayered);
   expect(await tasks.begin(request)).toBe('T2');
-  const copied = [...phone.files].filter(([path]) => path.startsWith('task/T2/'));
-  expect(Object.fromEntries(copied.map(([path, text]) => [path.slice('task/T2/'.length), text]))).toEqual(
-    files,
-  );
+  const copied = () => [...phone.files].filter(([path]) => path.startsWith('task/T2/'));
+  const byName = () =>
+    Object.fromEntries(copied().map(([path, text]) => [path.slice('task/T2/'.length), text]));
+  // The note of the program is written later.
+  await expect.poll(byName).toEqual(files);
 });
 
 test.each([false, true])('half a copy, which a full phone answers with %s, is not sent', async (answer) => {
