@@ -68,6 +68,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   wsDisconnectHandler?: (close: CloseRecord) => void;
   /** The last channel is lost. */
   disconnectHandler?: (close: CloseRecord) => void;
+  /** Called again and again while only the cloud reaches the machine. */
+  onLocalMissed?: () => Promise<void>;
   onScheduleReconnect?: () => void;
   onCancelReconnect?: () => void;
 

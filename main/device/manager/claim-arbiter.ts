@@ -11,6 +11,8 @@ export interface ClaimTicket {
   seq: number;
   /** The current instance when the attempt began, or when the user last tapped for it. */
   currentAtStart: string;
+  /** The decision was made. The attempt may still wait for the cloud, but a later tap needs one of its own. */
+  isUsed?: boolean;
 }
 
 /** Decides whether a finished connect may take over the current device: the user's last tap wins. */

@@ -54,6 +54,8 @@ export const addressOf = ({ deviceInfo }: Ext) => ({
   ip: deviceInfo.connectIdentity ?? '',
 });
 
+const isInUse = (ext?: Ext) => ext?.connected === true && !ext.isVisited;
+
 function assertWanted({ connectIntent }: DeviceConnector): void {
   if (connectIntent === 'notWant') throw new Error('连接已被取消或被设备拒绝');
 }
@@ -79,7 +81,8 @@ export class ConnectFlow {
     const running = this.connecting.get(key);
     const isCancelled = this.options.connections.getDeviceConnection(device)?.connectIntent === 'notWant';
     // A background attempt may be refused where a tap is admitted, so a tap doesn't share it.
-    if (running && (!userInitiated || (running.ticket.reason === 'tap' && !isCancelled))) {
+    const isForTap = running?.ticket.reason === 'tap' && !running.ticket.isUsed && !isCancelled;
+    if (running && (!userInitiated || isForTap)) {
       logger.log('复用进行中的连接', key);
       if (userInitiated) this.claims.renew(running.ticket);
       return running.promise;
@@ -122,7 +125,7 @@ export class ConnectFlow {
 
   /** Connects a device unseen by the user, runs `stay`, and disconnects it again. */
   async visit(device: DeviceItem, stay: (ext: Ext) => Promise<void>): Promise<void> {
-    const { connections } = this.options;
+    const { connections, extensions } = this.options;
     if (this.isConnecting(device)) return;
     const key = registrationKey(device);
     // If the user has left the device, its present connector is not meant to connect any more.
@@ -131,6 +134,8 @@ export class ConnectFlow {
     const connector = await connections.getOrCreateDeviceConnection(device, options);
     try {
       if (!connector.isConnected || this.isConnecting(device)) return;
+      // The user may have connected the device by its cable meanwhile, which is another connection.
+      if (isInUse(extensions.ext(connector.instanceId))) return;
       await stay(await this.wire(device, connector, this.claims.issue('visit')));
     } finally {
       if (!this.isConnecting(device)) this.endVisit(key, connector);
@@ -184,7 +189,7 @@ export class ConnectFlow {
     const { connections, registry } = this.options;
     const userInitiated = ticket.reason === 'tap';
     const present = registry.find(registrationKey(device));
-    const isInUse = present?.connected && !present.isVisited;
+    const wasInUse = isInUse(present);
     logger.log('开始连接', { instanceId: expected, id: device.id, ip: device.ip });
     let connector: DeviceConnector | undefined;
     try {
@@ -196,7 +201,7 @@ export class ConnectFlow {
       logger.error('设备连接失败', failureRecord(error));
       if (!connector) throw error;
       // The connected machine may be at work. Somebody who has looked for another one must not end its connection.
-      if (isInUse && present.connector === connector && this.isAnother(expected, connector)) throw error;
+      if (wasInUse && present?.connector === connector && this.isAnother(expected, connector)) throw error;
       connector.disconnect(DisconnectReason.TransportError);
       if (userInitiated) this.giveUp(connector);
       throw error;
@@ -231,11 +236,13 @@ export class ConnectFlow {
     }
 
     const ext = await extensions.loadExt(instanceId);
+    if (isWanted) assertWanted(connector);
     ext.isVisited = ticket.reason === 'visit';
     logger.log('扩展加载完成', ext.instanceId);
     const previous = ext.connector as DeviceConnector | undefined;
     const session = new ExtSession(key, ext, connector, device, this.options);
     session.attach(devices.aoaIp);
+    connector.onLocalMissed = () => this.takeCable(ext);
     if (previous && previous !== connector) connections.release(previous);
     session.endLast();
     if (connector.isConnected) await session.start();
@@ -288,6 +295,7 @@ export class ConnectFlow {
 
   private claim(ext: Ext, ticket: ClaimTicket): void {
     const { currentInstanceId, switchTo } = this.options;
+    ticket.isUsed = true;
     if (this.claims.canClaim(ticket)) {
       this.claims.noteClaim(ticket);
       switchTo(ext.instanceId);
@@ -306,6 +314,13 @@ export class ConnectFlow {
     const current = extensions.ext(currentInstanceId());
     if (current?.connector === connector) reconnect(current);
     else connections.release(connector);
+  }
+
+  /** Only the cloud reaches the device, and carries no jobs. The user may have plugged in its cable since. */
+  private async takeCable(ext: Ext): Promise<void> {
+    const device = this.options.isFollowed(ext) && this.findDeviceOf(ext);
+    if (!device || (await this.preferUsb(device, ext.deviceInfo.snCode)) === device) return;
+    await this.reconnectDevice(ext.instanceId, 'return');
   }
 
   private async preferUsb(device: DeviceItem, snCode?: string): Promise<DeviceItem> {

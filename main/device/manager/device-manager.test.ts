@@ -54,6 +54,16 @@ test('a tap on a machine that only the cloud reaches waits for a slow cloud to t
   expect(await Promise.race([wasConnected, 'late'])).toBe(true);
 });
 
+test('a machine that only the cloud will reach is the current one again after a tap in between on another', async () => {
+  const { rows, cloud, manager, tap, wait, wasConnected } = await tapTooEarly();
+  await tap(rows[1]);
+  const again = tap();
+  await wait(1000);
+  expect(manager.currentInstanceId.value).toBe('LR330:SNA');
+  await cloud.links[1]!.accept();
+  expect([await wasConnected, (await again).connected]).toEqual([true, true]);
+});
+
 test('two machines of one model get an extension each, also when they are connected at once', async () => {
   const { rows, extensions, tap } = await createWorld(twoMachines());
   const [a, b] = await Promise.all([tap(rows[0]), tap(rows[1])]);
@@ -379,6 +389,23 @@ test('a machine that an earlier start of the app has left without flame alarm is
   expect([(await tapped).connected, machines[A]!.connects]).toEqual([true, 3]);
 });
 
+test('a machine that is connected by its cable, while the app connects it for its flame alarm, stays connected', async () => {
+  const USB = '172.25.3.1';
+  const machines = { [A]: new FakeMachine('LR330', 'SNA'), [USB]: new FakeMachine('LR330', 'SNA') };
+  machines[A]!.delay = 2000;
+  const { list, rows, storage, manager, tap, wait } = await createWorld(machines);
+  const [bound] = rows.splice(0);
+  const usbRow = { ...bound!, id: USB, ip: USB, usbIp: USB, isBind: false };
+  list.allDevices = [bound!, usbRow];
+  noteOwedAlarm(storage, 'SNA', true);
+  manager.init();
+  await wait(1000);
+  const ext = await tap(usbRow);
+  noteOwedAlarm(storage, 'SNA', false);
+  await wait(3000);
+  expect([ext.connected, machines[A]!.connector!.isConnected]).toEqual([true, false]);
+});
+
 test('a machine that is connected only for its flame alarm is shown nowhere', async () => {
   const { storage, world, manager, rows, tap, takeLog, setCloud, wait } = await createWorld(twoMachines());
   setCloud(true);
@@ -693,6 +720,18 @@ test('a disconnect wins over the connect that it meets', async () => {
   await attempt;
   expect([manager.currentInstanceId.value, manager.hasConnected.value]).toEqual(['', false]);
   expect([machines[A]!.connector!.isConnected, vi.getTimerCount()]).toEqual([false, 0]);
+});
+
+test('a machine that is disconnected while its extension is loaded is not started through the cloud', async () => {
+  const { extensions, manager, setCloud, tap, takeLog } = await createWorld(twoMachines());
+  setCloud(true);
+  const load = extensions.loadExt.bind(extensions);
+  vi.spyOn(extensions, 'loadExt').mockImplementation((instanceId) => {
+    manager.closeConnect(instanceId);
+    return load(instanceId);
+  });
+  await expect(tap()).rejects.toThrow('取消');
+  expect(takeLog()).toEqual([]);
 });
 
 test('a tap after the disconnect connects again, also while the first attempt still runs', async () => {
@@ -1075,6 +1114,22 @@ test('a machine on the USB port goes on over the network when its cable is pulle
   expect([ext.connected, ext.deviceInfo.id]).toEqual([true, '1']);
   expect(ext.deviceInfo.connectIdentity).toBe(USB);
   expect(manager.connectedExts.size).toBe(1);
+});
+
+test('a machine that only the cloud reaches goes on over its cable once that is plugged in', async () => {
+  const USB = '172.25.3.1';
+  const machines = { [A]: new FakeMachine('LR330', 'SNA'), [USB]: new FakeMachine('LR330', 'SNA') };
+  machines[A]!.isPluggedIn = false;
+  const { list, rows, setCloud, tap, wait } = await createWorld(machines);
+  const [bound] = rows.splice(0);
+  list.allDevices = [bound!];
+  setCloud(true, bound);
+  const ext = await tap(bound);
+  await wait(10_000);
+  expect(ext.deviceInfo).toMatchObject({ localConnected: false, cloudConnected: true });
+  Object.assign(list, { usbIp: USB, usbDeviceInfo: { snCode: 'SNA' } });
+  await wait(10_000);
+  expect(ext.deviceInfo).toMatchObject({ localConnected: true, cloudConnected: true, connectIdentity: USB });
 });
 
 test.each([
