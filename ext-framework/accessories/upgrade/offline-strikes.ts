@@ -21,6 +21,11 @@ export class OfflineStrikes {
     return false;
   }
 
+  /** The last look has not found it any more. */
+  get isMissed(): boolean {
+    return this.strikes > 0;
+  }
+
   /** The accessory has shown in another way that it is there. */
   forgive(): void {
     this.strikes = 0;

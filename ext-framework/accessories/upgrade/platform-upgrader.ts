@@ -125,7 +125,10 @@ export class PlatformAccessoryUpgrader {
       report(progress);
       if (progress >= 1) end(true, 'progress-complete');
     };
-    this.pokeWatchdog = () => wake();
+    // An accessory that restarts causes several messages at once. Between two looks it needs time to come back.
+    this.pokeWatchdog = () => {
+      if (!strikes.isMissed) wake();
+    };
     while (!ending) {
       const woken = new Promise<void>((resolve) => {
         wake = resolve;

@@ -5,6 +5,7 @@ import { createFakeExt } from '../../core/fake-ext';
 import type { DownloadedFirmware } from '../../firmware/accessory-hooks';
 import { FirmwareService } from '../../firmware/firmware-service';
 import { Accessories } from '../accessories';
+import { systemClock } from '../clock';
 import { createFakeClock } from '../fake-clock';
 import { installAccessoryService } from '../install-accessory-service';
 import { mergePurifierInfo, purifierOf } from '../purifier/purifier-record';
@@ -30,7 +31,7 @@ const fileFor = (id: string): DownloadedFirmware => ({
 });
 
 /** A machine that reports these shares as its progress, one after the other. The last one is repeated. */
-function createMachine(config: object = {}, shares: number[] = [1, 0.2, 0.6, 1]) {
+function createMachine(config: object = {}, shares: number[] = [1, 0.2, 0.6, 1], clock = createFakeClock()) {
   const ext = createFakeExt({
     definition: config,
     parts: {
@@ -38,7 +39,6 @@ function createMachine(config: object = {}, shares: number[] = [1, 0.2, 0.6, 1])
       accessoryControl: (owner) => new Accessories(owner),
     },
   });
-  const clock = createFakeClock();
   installAccessoryService(ext, clock);
   const left = [...shares];
   const apis = {
@@ -157,6 +157,24 @@ test('an update goes on while the machine calls the accessory lost, as long as i
     1: { dev_id: 69, status: shares.length > 3 },
   }));
   expect(await burn()).toBe(true);
+});
+
+test('an accessory that restarts during its update does not count as lost, however many messages that causes', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { apis, burn, hooks } = createMachine(platform, [], Object.assign(createFakeClock(), systemClock));
+  let status = true;
+  apis.getAccessoriesListViaPlatform.mockImplementation(async () => ({ 1: { dev_id: 69, status } }));
+  const isBurnt = burn();
+  await vi.advanceTimersByTimeAsync(4000);
+  status = false;
+  for (const _ of [1, 2]) {
+    hooks.feedAccessoryMessageReport();
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  status = true;
+  hooks.feedProgress({ progress: 1 });
+  expect(await isBurnt).toBe(true);
 });
 
 test.each([

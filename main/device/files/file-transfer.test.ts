@@ -336,6 +336,13 @@ test('a transfer ends with its connection, also while the file stream is just cl
   await broken;
 });
 
+test('a file that is sent while the last file stream is still closing goes over a new one', async () => {
+  await upload(new Blob([someBytes(10)]));
+  fileStream.close();
+  await upload(new Blob([someBytes(20)]));
+  expect(machine.uploaded).toHaveLength(20);
+});
+
 test('an upload that broke off is finished at the next connect', async () => {
   machine.intercept = () => true;
   const broken = expect(upload(new Blob([someBytes(5000)]))).rejects.toMatchObject({

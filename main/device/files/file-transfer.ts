@@ -80,9 +80,10 @@ export abstract class FileTransfer {
     if (timeout) this.limit = createRestartableTimeout(onTimeout, timeout);
     this.limit?.start();
     signal?.addEventListener('abort', onAbort);
-    this.socket.on('disconnect', onDisconnect);
     if (signal?.aborted) onAbort();
     else void this.start();
+    // Only now, as the start gives up a former socket that is still closing. That end doesn't concern this file.
+    this.socket.on('disconnect', onDisconnect);
     try {
       return await result;
     } finally {
