@@ -267,6 +267,13 @@ test('a head that another phone has moved without a report is not shown where it
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:laserHead:z', { z: 28.5, thickness: 5 }));
 });
 
+test('an app that was just started shows the head where it was focused before', async () => {
+  const before = await connect();
+  await before.ext.focus.focusToThickness(7);
+  const { told } = await connect();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:laserHead:z', { z: 30.5, thickness: 7 }));
+});
+
 test('a head that another phone has homed on the way to its focus is shown there', async () => {
   const { ext, machine, told } = await connect();
   const other = await connect();

@@ -58,10 +58,13 @@ export class Lr310Origin {
     this.ext.emitExtMsg('ext:laserHead:z', { z, thickness: zToThickness(z)! });
   }
 
-  /** While the machine was disconnected, its head may have been moved by hand or by another phone. */
+  /**
+   * While the machine was disconnected, its head may have been moved by hand or by another phone. Without a height, the
+   * native screens would take a homed head for one at the plane, or show the height of the machine before.
+   */
   async renewHeight(): Promise<void> {
     const { height, ext } = this;
-    if (height === undefined || this.state !== 'homed') return;
+    if (this.state !== 'homed') return;
     const z = await ext.deviceCommandPort.getFocusCoord();
     // What the machine has reported meanwhile is newer.
     if (z !== height && this.height === height) this.tellHeight(z);

@@ -133,6 +133,8 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
           // Rounded only to remove the noise of the subtraction.
           const thickness = Number(Math.max(0, z - ext.config.PLANE_LOW_LIMIT).toFixed(3));
           ext.updateDeviceInfo({ thickness });
+          // After a reconnect the native screens are told the height of that moment, and would keep it.
+          ext.emitExtMsg('ext:laserHead:z', { z, thickness });
         }
         ext.emit('LASER_HEAD_MODE_CHANGE', { info });
       },

@@ -197,6 +197,12 @@ describe('what reports change', () => {
     expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
   });
 
+  it('the native screens follow the head in the LAN, too', () => {
+    const emit = vi.spyOn(ext, 'emitExtMsg');
+    hear(ext, notice('LASER_HEAD', 'MODE_CHANGE', { z: 16 }));
+    expect(emit).toHaveBeenCalledWith('ext:laserHead:z', { z: 16, thickness: 8 });
+  });
+
   it('the alignment of another phone has one form, by whichever road it comes', () => {
     const info = { laserOffsetRed: 'M531X1.5Y-2R', ConveyorURate: 0.7459 };
     const shown = { laserOffsetRed: { x: -1.5, y: -2 }, ConveyorURate: 100 };
