@@ -32,6 +32,8 @@ interface NativeProgram {
   /** The machine that was asked to send the program. Until then, the first one that was asked about its job since. */
   machine: string;
   isUnsent?: boolean;
+  /** The app has removed it for a preparation of its own. */
+  isReplaced?: boolean;
 }
 
 const modelOf = (machine: string) => machine.slice(0, machine.lastIndexOf('/'));
@@ -89,7 +91,10 @@ export class FixedFiles {
     { job, making }: Pick<Known, 'job' | 'making'> = {},
   ): Promise<boolean> {
     const known = await this.known();
-    if (names.includes(JobFile.program)) known.job = job;
+    if (names.includes(JobFile.program)) {
+      known.job = job;
+      if (known.native) known.native.isReplaced = true;
+    }
     if (making) known.making = making;
     await allEnded(
       names.map(async (name) => {
@@ -144,6 +149,13 @@ export class FixedFiles {
   async isNativeNew(machine: string): Promise<boolean> {
     const { native } = await this.known();
     return native?.isUnsent === true && native.machine === machine;
+  }
+
+  /** Whether the program that the native side has written for the machine is gone, though the app has not removed it. */
+  async isNativeLost(name: string, machine: string): Promise<boolean> {
+    const { native } = await this.known();
+    if (native?.machine !== machine || native.isReplaced) return false;
+    return !(await askAgainIfEmpty(() => this.ext.fileHelper.statFile(`task/${name}`)));
   }
 
   /** Notes that the machine was asked to send the program of the native side. */

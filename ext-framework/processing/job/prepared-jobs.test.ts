@@ -194,6 +194,16 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     undefined,
   ],
   [
+    'another machine’s has failed since that of the native side was sent',
+    async ({ a, b, write }) => {
+      write('native');
+      await a.send();
+      await expect(b.programs.prepare(() => Promise.reject('no more'))).rejects.toThrow('no more');
+    },
+    'native',
+    undefined,
+  ],
+  [
     'the user comes back to it while that of another machine is being made',
     async ({ a, b, write }) => {
       await a.prepare('A');
@@ -284,6 +294,15 @@ test.each<[string, (machines: Machines) => unknown]>([
       write('new');
       await a.programs.find();
       await b.prepare('B');
+    },
+  ],
+  [
+    'is older than one of the native side that the phone has lost',
+    async ({ a, phone, write }) => {
+      write('old');
+      await a.send();
+      write('new');
+      phone.files.delete(`task/${program}`);
     },
   ],
   [

@@ -250,12 +250,22 @@ export class PreparedJobs {
   /** Takes over what the native side has written. Fails when the program has changed since `written`, its stamp, was read. */
   private async takeNative(names: readonly string[], written: string): Promise<void> {
     const native = await this.fixed.findNative(names, this.root, await this.own());
-    if (native.length === 0) return;
+    if (native.length === 0) return this.leaveLost(names[0]!);
     // The job before takes up room. And if the phone is too full to copy the new one, the old one must not be sent instead.
     this.leaveBefore();
     const job = await this.store(native, await this.makeRoom());
     if ((await this.fixed.stampOf(native[0]!)) !== written) throw new Error(NO_PROGRAM);
     this.prepared = { ...job, written };
+  }
+
+  /**
+   * The phone may have lost the next program of the native side before the app knew of it. The one before must not be burnt
+   * instead.
+   */
+  private async leaveLost(name: string): Promise<void> {
+    const { prepared } = this;
+    if (!prepared?.written || !(await this.has(prepared, name))) return;
+    if (await this.fixed.isNativeLost(name, this.root)) this.leaveBefore();
   }
 
   private isHeld([program]: readonly string[]): boolean {

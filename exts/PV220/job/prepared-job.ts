@@ -13,6 +13,7 @@ import type { FilmElement } from './film-checks';
 import { getDTFParam } from './film-param';
 import { exportFilmPictures } from './film-pictures';
 import { untilGivenUp } from './given-up';
+import { isRaisedKind } from './ink-layers';
 import type { MergeIdsMap } from './merge-elements';
 import { createParseDataError } from './parse-data-error';
 import { isFilmMode, numberOr, type UvPrintSettings } from './print-settings';
@@ -77,7 +78,11 @@ export class PreparedJob {
   async isStillThere(folder: string): Promise<boolean> {
     if (this.isFilm) return true;
     const files = filesOf(this.ext);
-    const names = this.uvElements.map(({ reliefPara }) => reliefPara.layerDes);
+    const names = this.uvElements.flatMap(({ processingType, reliefPara }) => {
+      const { layerDes, imgName, depthName } = reliefPara;
+      // The printer slices raised elements itself, so it needs their pictures.
+      return isRaisedKind(processingType) ? [layerDes, imgName, depthName] : [layerDes];
+    });
     const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
     return found.every(Boolean);
   }

@@ -190,13 +190,13 @@ describe('a design that can not be printed', () => {
     await expect(goOn(20)).rejects.toMatchObject({ key: 'height' });
   });
 
-  test('because its files are gone, is not sent', async () => {
+  test.each(['', '/uv/0_a/depth.png'])('because its files are gone, is not sent: %s', async (path) => {
     const { ext, files, processing, createTask } = await openOnPrinter({
       mode: 'UV_PRINT',
-      elements: [box('a')],
+      elements: [box('a', { processingType: 'VECTOR_RELIEF_PRINT' })],
     });
     await processing.parseData(parse);
-    await files.removeSync(ext.previewPath);
+    await files.removeSync(ext.previewPath + path);
     await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
     expect(createTask).not.toHaveBeenCalled();
   });

@@ -30,3 +30,17 @@ export function readDesignImage({ data }: PlainRecord): DesignImage {
     y: names.y,
   };
 }
+
+/** The pictures of a print and its white ink, as its parameters name them. */
+export interface PrintPictures
+  extends Pick<DesignImage, 'imgName' | 'whiteLayerImgName' | 'retainedWhiteImgName'> {
+  whiteInkLayer?: string;
+  isRetainedWhite?: boolean;
+}
+
+/** The names of the pictures that are printed. A print without white ink needs no white picture. */
+export function printedPictures(print: PrintPictures): string[] {
+  const white = print.whiteInkLayer !== 'none' && print.whiteLayerImgName;
+  const retained = print.isRetainedWhite && print.retainedWhiteImgName;
+  return [print.imgName, white, retained].filter((name): name is string => Boolean(name));
+}

@@ -5,6 +5,7 @@ import { copyFile, lastPart, listFolder } from '../../printer-core/folders';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
+import { type PrintPictures, printedPictures } from './design-image';
 import { PrintFile } from './file-names';
 
 type Owner = Pick<FilmPrinter, 'basePath' | 'id' | 'deviceInfo' | 'fileHelper' | 'ripPreviewPath'>;
@@ -63,6 +64,19 @@ export class PrintFolder {
     for (const path of paths.sort((one, other) => isLast(one) - isLast(other))) {
       if (lastPart(path) !== PrintFile.ARCHIVE) await copyFile(this.ext, path, `${target}/${lastPart(path)}`);
     }
+  }
+
+  /**
+   * Whether the folder has a print with all its pictures. A phone that runs out of space may have removed some of them since:
+   * the design would be printed without its white ink.
+   */
+  async isStillThere(folder: string): Promise<boolean> {
+    const files = filesOf(this.ext);
+    const params = `${folder}/${PrintFile.PARAMS}`;
+    if (!(await files.exists(params))) return false;
+    const names = printedPictures(await files.read2JSON<PrintPictures>(params));
+    const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
+    return found.every(Boolean);
   }
 
   async discard(): Promise<void> {

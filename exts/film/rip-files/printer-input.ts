@@ -14,7 +14,7 @@ import { readZipPath } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profiles';
 import { defaultFilmPrinterCali } from './default-calibration';
-import { readDesignImage } from './design-image';
+import { printedPictures, readDesignImage } from './design-image';
 import { PrintFile } from './file-names';
 import { noteKitWork } from './kit-works';
 import { readNozzleSetting, renewNozzleSetting } from './nozzle-setting';
@@ -144,10 +144,10 @@ export class PrinterInput {
   private async assertDrawn(image: DesignImage, settings: PrintImageSettings): Promise<void> {
     const isTold = Number(image.canvasWidth) > 0 && Number(image.canvasHeight) > 0;
     if (!isTold) throw new Error('the phone does not tell what it has drawn');
-    const white = settings.whiteInkLayer !== 'none' && image.whiteLayerImgName;
-    const retained = hasRetainedWhite(settings) && image.retainedWhiteImgName;
-    for (const name of [image.imgName, white, retained]) {
-      if (name && !(await this.files.exists(this.staged(name)))) throw new Error(`${name} is missing`);
+    const { whiteInkLayer } = settings;
+    const print = { ...image, whiteInkLayer, isRetainedWhite: hasRetainedWhite(settings) };
+    for (const name of printedPictures(print)) {
+      if (!(await this.files.exists(this.staged(name)))) throw new Error(`${name} is missing`);
     }
   }
 
@@ -308,8 +308,8 @@ export class PrinterInput {
     }
     const { folder } = this;
     const isNew = sourceDir === folder.prepared;
-    if ((isNew && folder.isOutdated) || !(await this.files.exists(`${sourceDir}/${PrintFile.PARAMS}`))) {
-      logger.error('中止：prn_param.json 不存在（需先出图）');
+    if ((isNew && folder.isOutdated) || !(await folder.isStillThere(sourceDir))) {
+      logger.error('中止：prn_param.json 或图片不存在（需先出图）');
       return null;
     }
     logger.log('开始打包 output.zip(无taskid)', { sourceDir });

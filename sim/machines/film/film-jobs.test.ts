@@ -377,6 +377,19 @@ test('a print is repeated on its own film, whatever film the open design is for'
   await ext.processManager.cancel(again.taskId);
 });
 
+test.each([
+  ['prepared', {}],
+  ['printed', { reuseExistingZip: true }],
+])('a design is not printed when the phone has removed its white picture: %s', async (place, start) => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const sent = place === 'printed' && (await ext.processManager.startRipProcessForKws());
+  const { prepared } = ext.processUtils.folder;
+  await phone.files.remove(`${prepared.replace(/prepared$/, place)}/whiteLayer.png`);
+  expect(await ext.processManager.startRipProcessForKws(start)).toBeNull();
+  if (sent) await ext.processManager.cancel(sent.taskId);
+});
+
 test('"print again" after a finished print does not repeat another one that was cancelled meanwhile', async () => {
   const ext = await startApp('PV210');
   const print = (options = {}) => ext.processManager.startRipProcessForKws(options);
