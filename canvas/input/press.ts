@@ -1,6 +1,7 @@
 import type { CanvasContext } from '../core/canvas-context';
 import type { PointerInput } from '../core/pointer-input';
 import { pointDistance } from '../geometry/points';
+import type { Point } from '../geometry/types';
 import { ModifierKey } from '../vocab/tools';
 
 /** The right button selects, but drags nothing. */
@@ -8,9 +9,15 @@ export const RIGHT_BUTTON = 2;
 
 /** In screen pixels. A press that moves less than this is a tap, as a finger never stays quite still. */
 const TAP_REACH = 4;
+/** Wider where a tap would move something, as that would then be burnt or printed beside its place. */
+const TOUCH_TAP_REACH = 9;
 
 export const isDrag = (press: PointerInput, { screen }: PointerInput) =>
   pointDistance(press.screen, screen) > TAP_REACH;
+
+/** Whether a press moves what lies below it. */
+export const isPull = (press: { pointerType: string; screen: Point }, { screen }: { screen: Point }) =>
+  pointDistance(press.screen, screen) > (press.pointerType === 'touch' ? TOUCH_TAP_REACH : TAP_REACH);
 
 /** Whether a press adds to the selection. */
 export function isAdding({ config, options, selection }: CanvasContext, input: PointerInput): boolean {

@@ -41,10 +41,15 @@ async function openRotaryProject(...canvasIds: string[]) {
   }
   const dragAxis = (to: number) => {
     const axis = canvas.getPluginByName(mode) as unknown as LaserCylinderAxisPlugin;
-    const pointer = { pointerId: 1, global: canvas.viewport.toScreen({ x: 0, y: to }), stopPropagation() {} };
-    axis.onDragStart(pointer);
-    axis.onDragMove(pointer);
-    axis.onDragEnd(pointer);
+    const at = (y: number) => ({
+      pointerId: 1,
+      pointerType: 'touch',
+      global: canvas.viewport.toScreen({ x: 0, y }),
+      stopPropagation() {},
+    });
+    axis.onDragStart(at(axis.startY));
+    axis.onDragMove(at(to));
+    axis.onDragEnd(at(to));
   };
   return { lasers, turnTo: (at: number) => switcher.switchTo(String(at)), openCanvas, dragAxis };
 }

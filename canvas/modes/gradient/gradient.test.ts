@@ -23,8 +23,9 @@ const offsets = () => fill().gradient!.stops.map(({ offset }) => Number(offset.t
 function drag(handle: DragHandle, dx: number, dy: number, end = 'pointerup'): void {
   const { viewportScaled: zoom } = driver.canvas;
   const { x, y } = handle.position;
+  const event = { pointerId: 1, pointerType: 'mouse', button: 0, stopPropagation() {} };
   const send = (type: string, global: Point) =>
-    handle.emit(type as 'pointerdown', { pointerId: 1, button: 0, global, stopPropagation() {} } as never);
+    handle.emit(type as 'pointerdown', { ...event, global } as never);
   send('pointerdown', { x, y });
   send('globalpointermove', { x: x + (zoom * dx) / 2, y: y + (zoom * dy) / 2 });
   driver.frame();

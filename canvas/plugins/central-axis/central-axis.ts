@@ -1,6 +1,7 @@
 import { type Container, type FederatedPointerEvent, Graphics } from 'pixi.js';
 import type { CanvasView } from '../../core/canvas-context';
 import type { Rect } from '../../geometry/types';
+import { HeldPointer } from '../../input/held-pointer';
 import { type IconSource, iconToSprite } from '../../view/controls/control-icon';
 import { CENTRAL_AXIS_WIDTH, DRAGGED_CENTRAL_AXIS_WIDTH } from '../../vocab/constants';
 
@@ -36,7 +37,7 @@ export class CentralAxis {
   x: number;
   private stageHeight: number;
   /** The pointer that drags the line, and the line's place before the drag. */
-  private drag: { pointerId: number; from: number } | undefined;
+  private drag: { pointer: HeldPointer; from: number } | undefined;
 
   constructor(
     private readonly view: CanvasView,
@@ -93,13 +94,12 @@ export class CentralAxis {
   private press(event: FederatedPointerEvent): void {
     event.stopPropagation();
     if (this.drag) return;
-    this.drag = { pointerId: event.pointerId, from: this.x };
+    this.drag = { pointer: new HeldPointer(event), from: this.x };
     this.draw();
   }
 
-  private move({ pointerId, global }: FederatedPointerEvent): void {
-    if (pointerId !== this.drag?.pointerId) return;
-    this.moveTo(this.view.toWorld(global).x);
+  private move(event: FederatedPointerEvent): void {
+    if (this.drag?.pointer.drags(event)) this.moveTo(this.view.toWorld(event.global).x);
   }
 
   private moveTo(x: number): void {
@@ -109,7 +109,7 @@ export class CentralAxis {
   }
 
   private release({ pointerId }: FederatedPointerEvent): void {
-    if (pointerId !== this.drag?.pointerId) return;
+    if (pointerId !== this.drag?.pointer.pointerId) return;
     this.drag = undefined;
     this.draw();
     this.options.onUpdate();

@@ -34,7 +34,7 @@ const curve = () => {
 
 /** What the scene graph would send to the handle. */
 function send(type: string, { x, y }: Point): void {
-  const event = { pointerId: 1, button: 0, global: { x, y }, stopPropagation: () => {} };
+  const event = { pointerId: 1, pointerType: 'touch', button: 0, global: { x, y }, stopPropagation() {} };
   handle().emit(type as 'pointerdown', event as never);
 }
 
@@ -56,7 +56,8 @@ test('the handle shows for one text alone, and bends it as one step', () => {
   expect(handle().visible).toBe(false);
   canvas.selectSpecDisplays(['text']);
   expect(handle().visible).toBe(true);
-  drag(0, 0);
+  // A tap on the text. The finger rolls a little.
+  drag(1, 2);
   expect(canvas.canUndo).toBe(false);
   drag(4, 30);
   expect(curve()).toEqual([60, 30]);

@@ -1,6 +1,6 @@
 import type { HandleName } from '../../core/canvas-transformer';
 import type { PointerInput } from '../../core/pointer-input';
-import { isDrag } from '../../input/press';
+import { isPull } from '../../input/press';
 import { StateNode } from '../../input/state-node';
 
 export class PressingHandle extends StateNode {
@@ -13,7 +13,7 @@ export class PressingHandle extends StateNode {
 
   override onPointerMove(input: PointerInput): void {
     const { press, handle } = this.info;
-    if (!isDrag(press, input)) return;
+    if (!isPull(press, input)) return;
     this.transition(handle === 'rotator' ? 'rotating' : 'resizing', { press, input, handle });
   }
 

@@ -127,6 +127,14 @@ test('a finger moves a small shape by its middle and resizes it beside', () => {
   expect(boxes()[0]!.slice(2).map(Math.round)).toEqual([16, 16]);
 });
 
+test('a finger that rolls a little on its tap moves nothing', () => {
+  driver.load([rect('a', 100, 50, 80, 60)]).with({ pointerType: 'touch' });
+  const { viewportScaled: zoom } = driver.canvas;
+  drag(140, 80, 5 / zoom, 6 / zoom);
+  expect(driver.canvas.selected.map(({ id }) => id)).toEqual(['a']);
+  expect(boxes()[0]).toEqual([100, 50, 80, 60]);
+});
+
 test('what is locked has no handles and stays; a view that moved takes the handles along', () => {
   const { canvas } = driver.load([rect('a', 100, 50, 40, 30, { enableTransform: false, lockState: true })]);
   canvas.selectSpecDisplays(['a']);

@@ -1,5 +1,6 @@
 import { type FederatedPointerEvent, Graphics } from 'pixi.js';
 import type { Point } from '../../geometry/types';
+import { HeldPointer } from '../../input/held-pointer';
 
 export interface DragCalls {
   onPress?(point: Point): void;
@@ -11,7 +12,7 @@ export interface DragCalls {
 
 /** A small object on the stage that can be dragged with one pointer. Others don't get the press. */
 export class DragHandle extends Graphics {
-  private pointerId: number | undefined;
+  private held: HeldPointer | undefined;
 
   constructor(
     label: string,
@@ -27,22 +28,22 @@ export class DragHandle extends Graphics {
   }
 
   get isPressed(): boolean {
-    return this.pointerId !== undefined;
+    return this.held !== undefined;
   }
 
   private press(event: FederatedPointerEvent): void {
     event.stopPropagation();
     if (this.isPressed || event.button > 0) return;
-    this.pointerId = event.pointerId;
+    this.held = new HeldPointer(event);
     this.calls.onPress?.({ x: event.global.x, y: event.global.y });
   }
 
-  private drag({ pointerId, global }: FederatedPointerEvent): void {
-    if (pointerId === this.pointerId) this.calls.onDrag({ x: global.x, y: global.y });
+  private drag(event: FederatedPointerEvent): void {
+    if (this.held?.drags(event)) this.calls.onDrag({ x: event.global.x, y: event.global.y });
   }
 
   private release({ pointerId }: FederatedPointerEvent): void {
-    if (pointerId === this.pointerId) this.end(false);
+    if (pointerId === this.held?.pointerId) this.end(false);
   }
 
   /** Called when a second finger is added, or when the dragged object no longer exists. */
@@ -51,7 +52,7 @@ export class DragHandle extends Graphics {
   }
 
   private end(isCancelled: boolean): void {
-    this.pointerId = undefined;
+    this.held = undefined;
     this.calls.onRelease(isCancelled);
   }
 }

@@ -11,8 +11,6 @@ export const LEAST_REACH = 18;
 export const ICON_SIZE = 14;
 /** How far the pointer may move from where it was when the button appeared. */
 export const DELETE_BUTTON_HOVER_PX = 34;
-/** A press that moves less is a tap. */
-export const TAP_SLOP = 5;
 
 export const DELETE_BUTTON_ELEMENT_ID = 'pv220-delete-cut-line';
 

@@ -1,13 +1,11 @@
-import { DELETE_BUTTON_HOVER_PX, TAP_SLOP } from './cut-line-look';
+import { HeldPointer, type PointerPlace } from '@/canvas/input/held-pointer';
+import { DELETE_BUTTON_HOVER_PX } from './cut-line-look';
 import { DeleteButton } from './delete-button';
 import type { PluginDisplay } from './view-drawing';
 
 export type Point = { x: number; y: number };
 
-interface LinePointer {
-  pointerId: number;
-  pointerType: string;
-  global: Point;
+interface LinePointer extends PointerPlace {
   client: Point;
   stopPropagation(): void;
 }
@@ -31,12 +29,11 @@ export interface PointedLines {
 
 interface Drag {
   index: number;
-  pointerId: number;
+  pointer: HeldPointer;
   /** Where the line was. */
   from: number;
-  /** Where the pointer was. */
-  start: Point;
-  isMoved: boolean;
+  /** Where the pointer was, from the top. */
+  startY: number;
 }
 
 /** What fingers and the mouse do with cut lines: they drag one, or open the button that deletes it. */
@@ -74,40 +71,39 @@ export class CutLinePointer {
   }
 
   private onPress(event: LinePointer): void {
-    const { pointerId, global } = event;
-    const index = this.lineBelow(global);
+    const index = this.lineBelow(event.global);
     if (index === undefined) return;
     event.stopPropagation();
     if (this.drag) return;
     this.hideButton();
     const from = this.lines.linePositions[index]!;
-    this.drag = { index, pointerId, from, start: { x: global.x, y: global.y }, isMoved: false };
+    this.drag = { index, pointer: new HeldPointer(event), from, startY: event.global.y };
     this.lines.draw();
   }
 
-  private onMove({ pointerId, pointerType, global, client }: LinePointer): void {
+  private onMove(event: LinePointer): void {
     const { drag, lines } = this;
+    const { pointerType, global, client } = event;
     if (!drag) {
       if (pointerType === 'mouse') this.hover(this.lineBelow(global), client);
       return;
     }
-    if (pointerId !== drag.pointerId) return;
-    drag.isMoved ||= Math.abs(global.y - drag.start.y) >= TAP_SLOP;
     // Only the way of the finger counts, not where on the line it is.
-    if (drag.isMoved) lines.dragLine(drag.index, drag.from + (global.y - drag.start.y) / lines.scale);
+    if (drag.pointer.drags(event))
+      lines.dragLine(drag.index, drag.from + (global.y - drag.startY) / lines.scale);
   }
 
   private onRelease({ pointerId, client }: LinePointer): void {
     const { drag } = this;
-    if (!drag || pointerId !== drag.pointerId) return;
+    if (!drag || pointerId !== drag.pointer.pointerId) return;
     this.drag = undefined;
-    if (drag.isMoved) this.lines.dropLine(drag.index, drag.from);
+    if (drag.pointer.isDragging) this.lines.dropLine(drag.index, drag.from);
     else this.showButton(drag.index, client);
   }
 
   /** A second finger moves the view, which ends the drag. */
   private onCancel({ pointerId }: LinePointer): void {
-    if (pointerId === this.drag?.pointerId) this.end();
+    if (pointerId === this.drag?.pointer.pointerId) this.end();
   }
 
   /** Ends a drag, and puts the line back. */

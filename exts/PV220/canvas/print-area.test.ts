@@ -81,6 +81,11 @@ test('a roll is cut at its end, and where the user adds a line', async () => {
 
 test('a dragged line stays away from the others, and undo brings it back', () => {
   const { canvas, form, drag, heard, touch, plugin } = openRoll([100, 200, 416]);
+  // A finger that only wants the button for deleting the line rolls a little.
+  touch('pointerdown', 100);
+  touch('globalpointermove', 100 + 7 / canvas.viewportScaled);
+  expect(plugin.linePositions).toEqual([100, 200, 416]);
+  touch('pointercancel', 100);
   drag(100, 150);
   expect(form.knifeCutPosition).toEqual([expect.closeTo(150), 200, 416]);
   drag(150, 195);

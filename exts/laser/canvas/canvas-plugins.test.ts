@@ -40,9 +40,19 @@ it('the rotary axis is dragged to where the piece begins, and comes back there',
   expect(ext.centralAxis?.centralAxisPosition).toEqual({ startX: 0, startY: 110 });
   const at = (y: number) => ({
     pointerId: 1,
+    pointerType: 'touch',
     global: canvas.viewport.toScreen({ x: 0, y }),
     stopPropagation() {},
   });
+  // A tap on the design beside the axis. The finger rolls a little.
+  axis().onDragStart(at(115));
+  axis().onDragMove(at(116));
+  axis().onDragEnd(at(116));
+  expect(axis().startY).toBe(110);
+  axis().onDragStart(at(110));
+  axis().onDragMove(at(150));
+  axis().axis!.emit('pointercancel', at(150) as never);
+  expect(axis().startY).toBe(110);
   axis().onDragStart(at(110));
   axis().onDragMove(at(500));
   expect(axis().startY).toBe(220);

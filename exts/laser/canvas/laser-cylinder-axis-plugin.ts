@@ -1,3 +1,4 @@
+import { HeldPointer, type PointerPlace } from '@/canvas/input/held-pointer';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type AxisIcon, CentralAxisPlugin } from './central-axis-plugin';
 
@@ -5,9 +6,7 @@ import { type AxisIcon, CentralAxisPlugin } from './central-axis-plugin';
 const REACH = 24;
 const DRAGGED_ALPHA = 0.5;
 
-interface AxisPointer {
-  pointerId: number;
-  global: { x: number; y: number };
+interface AxisPointer extends PointerPlace {
   stopPropagation(): void;
 }
 
@@ -21,7 +20,9 @@ interface AxisRange {
 /** The axis that the user drags to where his piece begins. */
 export class LaserCylinderAxisPlugin extends CentralAxisPlugin {
   private range: AxisRange = {};
-  private dragging?: number;
+  private held?: HeldPointer;
+  /** The height before the drag. */
+  private from = 0;
 
   constructor(
     name: string,
@@ -48,26 +49,38 @@ export class LaserCylinderAxisPlugin extends CentralAxisPlugin {
     axis.hitArea = { contains: (_, y) => Math.abs(y) <= REACH };
     axis.on('pointerdown', this.onDragStart, this);
     axis.on('globalpointermove', this.onDragMove, this);
-    for (const end of ['pointerup', 'pointerupoutside', 'pointercancel']) axis.on(end, this.onDragEnd, this);
+    for (const end of ['pointerup', 'pointerupoutside']) axis.on(end, this.onDragEnd, this);
+    axis.on('pointercancel', this.onDragCancel, this);
   }
 
   onDragStart(event: AxisPointer): void {
     event.stopPropagation();
-    if (this.dragging !== undefined) return;
-    this.dragging = event.pointerId;
+    if (this.held) return;
+    this.held = new HeldPointer(event);
+    this.from = this.height;
     if (this.axisContainer) this.axisContainer.alpha = DRAGGED_ALPHA;
   }
 
-  onDragMove({ pointerId, global }: AxisPointer): void {
-    if (pointerId !== this.dragging || !this.viewport) return;
+  onDragMove(event: AxisPointer): void {
+    if (!this.held?.drags(event) || !this.viewport) return;
     const { minY = 0, maxY = Number.POSITIVE_INFINITY } = this.range;
-    this.moveTo(Math.min(maxY, Math.max(minY, this.viewport.toWorld(global).y)));
-    this.ext.data = { centerAxisHeight: { [this.ext.canvasId]: this.height } };
+    this.place(Math.min(maxY, Math.max(minY, this.viewport.toWorld(event.global).y)));
+  }
+
+  private place(height: number): void {
+    this.moveTo(height);
+    this.ext.data = { centerAxisHeight: { [this.ext.canvasId]: height } };
   }
 
   onDragEnd({ pointerId }: AxisPointer): void {
-    if (pointerId !== this.dragging) return;
-    this.dragging = undefined;
+    if (pointerId !== this.held?.pointerId) return;
+    this.held = undefined;
     if (this.axisContainer) this.axisContainer.alpha = 1;
+  }
+
+  /** A second finger has come to zoom, so the first one was not meant for the axis. */
+  onDragCancel(event: AxisPointer): void {
+    if (event.pointerId === this.held?.pointerId && this.height !== this.from) this.place(this.from);
+    this.onDragEnd(event);
   }
 }
