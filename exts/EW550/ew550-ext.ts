@@ -301,12 +301,21 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
    * was reported before that.
    */
   private async writeInfo(info: MachineSettings & PlainRecord, send: () => Promise<unknown>): Promise<void> {
+    const names = Object.keys(info);
     // The cloud's values for these fields are older than this write.
-    for (const name of Object.keys(info)) delete this.knownBefore[name];
-    await askTogether(this, async () => {
-      await send();
-      return info;
-    });
+    for (const name of names) delete this.knownBefore[name];
+    try {
+      await askTogether(this, async () => {
+        await send();
+        return info;
+      });
+    } catch (error) {
+      // If only answer and report were lost, the press uses the new values: temperatures would be shown in the wrong unit. So
+      // from now on the cloud's values count again.
+      Object.assign(this.knownBefore, pickFields({ ...this.deviceInfo }, names));
+      void this.statusNews.renew();
+      throw error;
+    }
   }
   setDeviceInfo(info: MachineSettings & PlainRecord): Promise<void> {
     return this.writeInfo(info, () => this.apis!.setDeviceInfo!({ data: info }));

@@ -290,6 +290,18 @@ test('a value that a press has accepted is shown, though its answer and its repo
   await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
 });
 
+test('the unit that a press has taken is shown, though its answer and its report are lost', async () => {
+  const { ext } = await connect(async (entry, _, send) => {
+    if (entry.name !== 'setTemperatureUnit') return send();
+    const reports = vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+    await send();
+    reports.mockRestore();
+    throw new Error('timeout');
+  });
+  await expect(ext.setTemperatureUnit('F')).rejects.toThrow('timeout');
+  await vi.waitFor(() => expect(ext.deviceInfo.temperatureUnit).toBe('F'));
+});
+
 test('a deleted material is not shown as chosen for long, though the report is lost', async () => {
   const { ext, machine } = await connect();
   onTestFinished(startFastClock());
