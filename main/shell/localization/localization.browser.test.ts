@@ -35,6 +35,21 @@ test('texts that link to each other across two languages are shown as they stand
   ]);
 });
 
+test('the native screens get the English texts if there are none in the phone’s language', async () => {
+  vi.spyOn(QoApi.fileHelper, 'readString').mockImplementation(async (path) => {
+    if (path.endsWith('manifest.json')) return '{"supportLangs":{"en":{}}}';
+    if (path.includes('/en/')) return '{"stop":"Stop"}';
+    throw new Error('missing');
+  });
+  vi.spyOn(QoApi.fileHelper, 'exists').mockResolvedValue(false);
+  const write = vi.spyOn(localization, 'writeJsonToNative').mockResolvedValue();
+  const tell = vi.spyOn(QoApi.openNative, 'updateLanguageType').mockResolvedValue(undefined);
+  localStorage.LANG_KEY = 'nl';
+  await localization.setup();
+  expect(write).toHaveBeenCalledWith({ stop: 'Stop' }, localization.nativeLanguagePath);
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledWith('en'));
+});
+
 test('on a full phone the native screens keep the texts that they have', async () => {
   const { fileHelper } = QoApi;
   const path = fileHelper.getPath(localization.nativeLanguagePath);

@@ -110,7 +110,12 @@ class Localization {
     this.basePacks = { [DEFAULT_LANGUAGE]: english, ...(own && { [local]: own }) };
     this.i18n = createInstance(local, this.basePacks);
     this.setHtmlLang(local);
-    void this.updateLanguageToNative(own ?? english, this.nativeLanguagePath, local);
+    // If there is no pack for the phone's language, the native screens get the English texts, too. If it only can't be read,
+    // they keep what they have.
+    const isUnknown = this.supportLangs.length > 0 && !this.isSupportLangIncludesProp(local);
+    const hasTexts = !isUnknown || Object.keys(own ?? {}).length > 0;
+    const [texts, lang] = hasTexts ? [own ?? english, local] : [english, DEFAULT_LANGUAGE];
+    void this.updateLanguageToNative(texts, this.nativeLanguagePath, lang);
     this.setOvdLocale(local);
     return this.i18n;
   }
