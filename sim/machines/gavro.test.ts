@@ -1584,6 +1584,10 @@ test('it measures the material and frees its Z axis', async () => {
   expect(ext.deviceInfo.thickness).toBe(3);
   switchTo({ thickness: 3.2 });
   expect(await ext.accurateMeasure({ x: 50, y: 60 })).toMatchObject({ thickness: 3.2 });
+  // So far below the bed there is nothing to be found.
+  vi.spyOn(ext.motion, 'doMeasureDistance').mockResolvedValueOnce({ code: 0, distance: 255 });
+  expect(await ext.accurateMeasure({ x: 50, y: 60 })).toMatchObject({ code: -1 });
+  expect(ext.deviceInfo.thickness).toBe(3.2);
   // With this thickness, photos of the bare bed would show everything in the wrong place.
   switchTo({ thickness: 0 });
   await ext.accurateMeasure({ x: 50, y: 60 });

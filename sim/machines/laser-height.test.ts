@@ -87,6 +87,23 @@ async function connectFocusing(sn: string, Laser: unknown = SabloMaxExt) {
 }
 
 test.each([
+  ['LR320SIM0001', -1],
+  ['LR320SIM0001', 65_535],
+  ['LR320SIM0002', -1],
+])(
+  'if %s once tells that its head stands at %i mm, the material does not count as that thick',
+  async (sn, height) => {
+    const { ext, machine } = await connectFocusing(sn);
+    await ext.handFocus(3);
+    machine.setSwitches({ materialThickness: 12 } as never);
+    const told = vi.spyOn(ext.apis!, ext.useNewProtocol ? 'focusParameter' : 'focusControl');
+    told.mockResolvedValueOnce({ value: height });
+    const measured = await ext.autoFocus().catch(({ code }) => code);
+    expect(measured).toBe(ext.useNewProtocol ? 12 : 'LR_FOCUS_FAIL');
+  },
+);
+
+test.each([
   ['an auto focus', (ext: SabloMaxExt) => ext.autoFocus()],
   ['a focus by hand', (ext: SabloMaxExt) => ext.handFocus(20)],
 ])('a laser also has to be focused again after %s that was stopped halfway', async (_, focus) => {

@@ -25,6 +25,8 @@ const OK: Diagnosis = { variant: 'ok', code: 0 };
 const DEFAULT_POINT: Point = { x: 100, y: 100 };
 /** The ink cap keeps the tip this far above the material, in mm. */
 const CAP_HEIGHT = 9.3;
+/** How far below the bed the tip may seem to reach, in mm. Beyond that the reading is wrong, and doesn't mean thin material. */
+const BELOW_BED = 10;
 const LIFT = { inkjet: 20, laser: 25 };
 const SETTLE_MS = 300;
 
@@ -49,12 +51,13 @@ async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
 
 async function judge(
   ext: Cm420Ext,
-  { code, distance: measured }: Measurement,
+  { code: told, distance: measured }: Measurement,
   signal?: AbortSignal,
 ): Promise<MeasureResult> {
   if ((await readHeadCalibration(ext)) === undefined) {
     throw new Error('the machine does not tell the calibration of its head');
   }
+  const code = measured > maxZDistance(ext) + BELOW_BED ? -1 : told;
   const isValid = code === 0 && measured > 0;
   const distance = isValid ? await withoutCap(ext, measured) : measured;
   throwIfCanceled(signal);

@@ -39,6 +39,8 @@ export interface LiftOptions {
 
 const TAG = '[pv220][nozzle]';
 const DEFAULT_MODE = 4;
+/** How far the plate may rise above the end of a measurement, in mm. */
+const OVERSHOOT = 0.5;
 
 export const getLiftHeightData = ({ height }: UvPrinter): LiftHeightData | undefined => height.known;
 export const clearLiftHeightData = ({ height }: UvPrinter): void => height.forget();
@@ -108,7 +110,7 @@ export async function scanZAxisLiftHeight(
   });
   const push = await measure(ext, { mode: 'z-measure', z: zMax, speed, dpi }, signal);
   ext.logInfo(`${TAG} scanZAxisLiftHeight result`, JSON.stringify(push));
-  const data = await readHeight(ext, push);
+  const data = await readHeight(ext, push, zMax);
   ext.height.known = data;
   ext.logInfo(`${TAG} scanZAxisLiftHeight success`, data);
   saveSuccessImage(ext);
@@ -163,7 +165,10 @@ function readInfo(told: Partial<Record<keyof ScanInfo, unknown>>): ScanInfo {
 }
 
 /** Why a measurement can't be used. After most faults the height is no longer known. */
-function findFault({ is_detect, detect_code, sta, z_coord, msg }: ScanInfo): ScanError | undefined {
+function findFault(
+  { is_detect, detect_code, sta, z_coord, msg }: ScanInfo,
+  zMax: number,
+): ScanError | undefined {
   const { LIGHT_PATH_POLLUTION, SUCCESS } = DeviceResultCode;
   const z = z_coord.toFixed(2);
   if (!is_detect) return new ScanError('SCAN_NO_DETECT', 'scanZAxisLiftHeight: no detection');
@@ -179,13 +184,17 @@ function findFault({ is_detect, detect_code, sta, z_coord, msg }: ScanInfo): Sca
     const text = `scanZAxisLiftHeight z_coord ${z_coord} < min ${MIN_LIFT_Z}`;
     return new ScanError('SCAN_Z_BELOW_MINIMUM', text, { z_min: MIN_LIFT_Z, z });
   }
+  // The plate was not lifted that far. For a print it would be, and be pressed against the heads.
+  if (z_coord > zMax + OVERSHOOT) {
+    return new ScanError('SCAN_NO_DETECT', `scanZAxisLiftHeight z_coord ${z_coord} > max ${zMax}`);
+  }
   return undefined;
 }
 
-async function readHeight(ext: UvPrinter, push: PushData): Promise<LiftHeightData> {
+async function readHeight(ext: UvPrinter, push: PushData, zMax: number): Promise<LiftHeightData> {
   if (!push.info) throw new ScanError('SCAN_FAILED', 'scanZAxisLiftHeight: empty info in SCAN_RESULT');
   const info = readInfo(push.info);
-  const fault = findFault(info);
+  const fault = findFault(info, zMax);
   if (fault) {
     const isNothingThere = fault.code === 'SCAN_NO_DETECT';
     if (!isNothingThere) clearLiftHeightData(ext);

@@ -96,6 +96,7 @@ test.each<[object, string, object | undefined, boolean]>([
   [{ sta: 1, z_coord: 12.3 }, 'SCAN_OBSTRUCTION_OR_OVERFLOW', { code: 1, z: '12.30' }, false],
   [{ z_coord: 4 }, 'SCAN_Z_BELOW_MINIMUM', { z_min: 10, z: '4.00' }, false],
   [{ z_coord: null }, 'SCAN_Z_BELOW_MINIMUM', { z_min: 10, z: '0.00' }, false],
+  [{ z_coord: 255 }, 'SCAN_NO_DETECT', undefined, true],
 ])('a height of %o is refused as %s', async (info, code, args, isKeptBefore) => {
   const { ext, faults } = createMovingPrinter();
   await ended(scanZAxisLiftHeight(ext));

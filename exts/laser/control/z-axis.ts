@@ -19,6 +19,8 @@ import type { NoteFailedFocus } from './job-height';
 
 /** How far from its target the head may stand, in mm. */
 const TOLERANCE = 0.1;
+/** How far beyond the ends of its axis a head may seem to stand, in mm. */
+const BEYOND = 1;
 const MOVE_MS = 60_000;
 const VERIFY_MS = 8000;
 /** Orders that don't move the head are answered at once. For a move, old firmware may take any time. */
@@ -76,6 +78,7 @@ export class ZAxis {
     return thickness > 0 ? thickness + ext.config.PLANE_LOW_LIMIT : z || 0;
   }
 
+  /** NaN for a height that no head can have: it would lead the next focus into the material. */
   private async readZ(): Promise<number> {
     const { useNewProtocol, apis } = this.ext;
     const ask = useNewProtocol ? apis!.focusParameter! : apis!.focusControl!;
@@ -83,7 +86,8 @@ export class ZAxis {
       data: { action: 'coord' },
       timeout: ANSWER_MS,
     });
-    return Number(answer?.value);
+    const z = Number(answer?.value);
+    return z > -BEYOND && z < AXIS_END + BEYOND ? z : Number.NaN;
   }
 
   /** Undefined when the machine doesn't answer in time. Never fails. */

@@ -36,6 +36,23 @@ test('a large plate is measured at both places, also when the project has its si
   expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ heightMeasureChoice: 2 });
 });
 
+test('of two objects on a large plate the taller one counts, even if the sensor reports the other above its limit', async () => {
+  const { ext } = await connect({ plate: LARGE, objectHeight: OBJECT });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+  const { scanStart } = ext.apis!;
+  vi.spyOn(ext.apis!, 'scanStart')
+    .mockImplementationOnce(scanStart)
+    .mockImplementationOnce(() => {
+      turn({ objectHeight: 3 });
+      return scanStart({ data: { mode: 'z-measure', z: EMPTY_PLATE_Z } });
+    });
+  expect(await measureBoard(ext)).toBe(true);
+  expect(ext.deviceControl.getLiftHeightData()).toMatchObject({
+    z_coord: EMPTY_PLATE_Z - OBJECT,
+    heightMeasureChoice: 2,
+  });
+});
+
 test('for a bottle a raised plate is lowered first, but a forgotten garment plate is not lifted against the head', async () => {
   const { ext } = await connect({ plate: GARMENT, nothingFound: true });
   // The LAN was lost for a moment.
