@@ -487,6 +487,17 @@ test('after a cancelled measurement the head moves only when its tip is up again
   expect(await ext.accurateMeasure({ x: 150, y: 60 })).toMatchObject({ code: 0 });
 });
 
+test('after a measurement whose answer got lost the head moves only when its tip is up again', async () => {
+  const { ext } = await connect();
+  const { doMeasureDistance: measure } = ext.apis!;
+  vi.spyOn(ext.apis!, 'doMeasureDistance').mockImplementationOnce(async (request) => {
+    await measure!(request);
+    throw new TypeError('Failed to fetch');
+  });
+  await expect(ext.accurateMeasure({ x: 50, y: 60 })).rejects.toThrow('Failed to fetch');
+  expect(await ext.accurateMeasure({ x: 150, y: 60 })).toMatchObject({ code: 0 });
+});
+
 test('a photo that is tapped together with a measurement waits for its end', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');

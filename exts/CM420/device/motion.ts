@@ -58,7 +58,7 @@ const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];
 /** The machine's code while it has not finished its last command. */
 const NOT_YET = 500;
-/** By then, the tip of a cancelled measurement is up again, even if that is not reported. */
+/** By then, the tip of a cancelled or failed measurement is up again, even if that is not reported. */
 const TIP_MS = 5000;
 
 function codeOf(failure: unknown): unknown {
@@ -128,8 +128,8 @@ export class Motion {
   /** For each ordered vibration, the wait for its report. */
   private readonly vibrationWaits = new Set<AbortController>();
   /**
-   * Settles when the tip of a cancelled measurement is up again. An earlier move would drag it over the material, and the
-   * next measurement would take the old one's report for its own.
+   * Settles when the tip of such a measurement is up again. An earlier move would drag it over the material, and the next
+   * measurement would take the old one's report for its own.
    */
   private tipRaised?: Promise<unknown>;
 
@@ -185,14 +185,12 @@ export class Motion {
   }
   async doMeasureDistance(signal = this.ext.operation.signal): Promise<Measurement> {
     const send = () => this.ext.apis!.doMeasureDistance!({ data: {} });
-    const measured = new AbortController();
-    const awaitTip = () => {
-      this.tipRaised = this.ext.reports.waitForSocketEvent('MEASURE_DONE', TIP_MS).catch(() => undefined);
-    };
-    signal?.addEventListener('abort', awaitTip, { signal: measured.signal });
-    const report = await commandUntilReport(send, this.reportOf('MEASURE_DONE'), signal).finally(() =>
-      measured.abort(),
-    );
+    const report = await commandUntilReport(send, this.reportOf('MEASURE_DONE'), signal).catch((error) => {
+      if (!isNotTaken(error)) {
+        this.tipRaised = this.ext.reports.waitForSocketEvent('MEASURE_DONE', TIP_MS).catch(() => undefined);
+      }
+      throw error;
+    });
     const { code, distance } = infoOf(report);
     return {
       code: typeof code === 'number' ? code : -1,
