@@ -12,11 +12,14 @@ interface ImageNames {
   height?: number;
   x?: number;
   y?: number;
+  /** Why a picture is missing or wrong, though the call has succeeded. */
+  error?: string;
 }
 
 export function readDesignImage({ data }: PlainRecord): DesignImage {
   const told = (data as { data?: unknown } | undefined)?.data ?? {};
   const names: ImageNames = typeof told === 'string' ? JSON.parse(told) : told;
+  if (names.error) throw new Error(names.error);
   const imgName = names.rawColor || PrintFile.IMAGE;
   return {
     imgName,

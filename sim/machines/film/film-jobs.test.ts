@@ -196,12 +196,15 @@ test.each([
   },
 );
 
-test('a design is not printed without its white ink when the phone does not answer about its pictures', async () => {
+test.each([
+  ['does not answer about its pictures', undefined],
+  ['could not draw all of it', { rawColor: 'preLook.png', width: 50, height: 50, error: 'out of memory' }],
+])('a design is not printed without its white ink when the phone %s', async (_, data) => {
   const ext = await startApp('PV210');
   const { exportPrintImg: draw } = phone.zqm;
   const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementationOnce(async (options) => {
     await draw!(options);
-    return { code: 0 };
+    return { code: 0, data: { data } };
   });
   onTestFinished(() => drawn.mockRestore());
   await expect(prepare(ext)).rejects.toThrow('no picture');
