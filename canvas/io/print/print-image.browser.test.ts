@@ -520,6 +520,27 @@ test('a gradient is as strong in print as on the canvas', async () => {
   }
 });
 
+test('a gradient lies the same way in print on a photo with a transparent part', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const { canvas: photo, context } = createCanvas({ width: 80, height: 20 });
+  context.fillRect(0, 0, 20, 20);
+  const stop = (color: number, offset: number) => ({ color, alpha: 1, offset });
+  const stops = [stop(0xff0000, 0), stop(0xff0000, 0.9), stop(0x0000ff, 1)];
+  // A narrow ellipse from the top left to the bottom right.
+  const gradient = { type: 'radial', angle: 45, r: 0.5, ry: 0.1, stops } as const;
+  const fill = { visible: true, paintType: 'gradient', gradient } as const;
+  canvas.addDisplayToContainerByJSON([{ type: 'BITMAP', base64: imageToDataURL(photo), x: 0, y: 0, fill }]);
+  for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
+    const { canvas: picture } = await print({ objShot: { mode } });
+    const colors = colorsOf(picture, [
+      [14, 14],
+      [14, 6],
+    ]);
+    expect(colors, mode).toEqual(['red', 'blue']);
+  }
+});
+
 test('a faint photo has no outline, and so no stroke, in print as on the canvas', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });

@@ -12,7 +12,7 @@ import type { Matrix } from '../../geometry/types';
 import { isGradientPaint } from '../../paint/display-style';
 import { DisplayType, ViewType } from '../../vocab/display-types';
 import { isComposed } from '../output-displays';
-import { svgPaintAttrs } from './paint-attributes';
+import { type PaintAttributeOptions, svgPaintAttrs } from './paint-attributes';
 import type { SvgDataOptions } from './svg-data-options';
 import type { SvgElementRecord } from './svg-writer';
 
@@ -34,7 +34,9 @@ const picture: KindOfElement = {
     if (!display.isFillStyleVisible() && !display.isStrokeStyleVisible()) return group([image]);
     const outline = (display as Drawn & { getOutlinePathData(): PathData }).getOutlinePathData();
     // A faint picture has no outline. A stroke without a path would be drawn as a dot.
-    return group([image, outline.commands.length > 0 ? paintedPaths(display, options, outline) : undefined]);
+    if (outline.commands.length === 0) return group([image]);
+    const fillBounds = outline.getCurveBounds();
+    return group([image, paintedPaths(display, { ...options, fillBounds }, outline)]);
   },
 };
 
@@ -98,7 +100,7 @@ function pictureElement(display: Drawn, options: SvgDataOptions): SvgElementReco
 /** The display's fill and stroke. They share one path if that looks the same, else each gets its own. */
 function paintedPaths(
   display: Drawn,
-  options: SvgDataOptions,
+  options: PaintAttributeOptions,
   outline: PathData = display.toPathData(),
 ): SvgElementRecord | undefined {
   const { fill, stroke } = display.displayStyle ?? {};

@@ -25,7 +25,8 @@ const SVG_DEFAULT_PAINT_ATTRS: Readonly<Attributes> = {
 export interface PaintAttributeOptions extends SvgDataOptions {
   /** The outline as it is written. It is needed for the mask of a stroke on one side. */
   pathForStrokeMask?: string;
-  /** The area of a stroke's gradient, if that isn't the display's own box. */
+  /** The areas of the gradients, if they aren't the display's own box. */
+  fillBounds?: Size;
   strokeBounds?: Rect;
 }
 
@@ -38,7 +39,7 @@ export function svgPaintAttrs(display: Display, options: PaintAttributeOptions =
 }
 
 function printAttributes(display: Display, options: PaintAttributeOptions): Attributes {
-  const { pathForStrokeMask, defsChildren = [], strokeBounds } = options;
+  const { pathForStrokeMask, defsChildren = [], fillBounds, strokeBounds } = options;
   const { fill, stroke } = display.displayStyle ?? {};
   const bounds = display.getLocalBounds().rectangle;
   const points = stroke?.width ?? 1;
@@ -60,10 +61,10 @@ function printAttributes(display: Display, options: PaintAttributeOptions): Attr
     mask = strokeAlignmentMask({ style: stroke, id, ...outline, boundsRect, defsChildren });
     if (mask) width *= 2;
   }
-  const value = (paint: Paint | undefined, name: string, box: Rect) =>
+  const value = (paint: Paint | undefined, name: string, box: Size) =>
     paint?.visible ? svgPaintValue(paint, `obj-${display.id}-${name}`, box, defsChildren) : 'none';
   const attributes: Attributes = {
-    fill: value(fill, 'fill', bounds),
+    fill: value(fill, 'fill', fillBounds ?? bounds),
     'fill-opacity': opacityOf(fill),
     stroke: value(stroke, 'stroke', strokeBounds ?? bounds),
     'stroke-opacity': opacityOf(stroke),
