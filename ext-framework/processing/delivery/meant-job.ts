@@ -141,13 +141,16 @@ export class MeantJob {
     const hasBegun = begunStages.includes(currentProcessingState(ext) ?? '');
     const told = await withTimeout(readMachineTask(ext, this.logger), TASK_MS).catch(() => '');
     const named = [told, taskAtWork].find((id) => id === taskId || this.isNews(id));
-    if (named === taskId) return;
+    // After a failed upload the user means that job, even if he is shown another phone's by now.
+    const { tasks } = this.line;
+    const isOthers = isUnsent && tasks.lastState === 'BEFORE_START' && tasks.isOthers(taskId);
+    if (named === taskId && !isOthers) return;
     if (isUnsent && !hasBegun && taskId !== sent?.taskId) raiseCommonError(notSent);
     if (named && named !== sent?.taskId) raiseCommonError(otherJob);
   }
 
   /** Fails when the machine has got another job during the checks, by what it has reported. */
-  assertStillAt(taskBefore: string, meantTask = this.shownTask): void {
+  assertStillAt(taskBefore: string, meantTask = this.line.tasks.jobs.shownTask): void {
     const taskAtWork = this.taskAtWork();
     // The machine may name the job that is meant only now.
     const isMeant = [taskBefore, meantTask, this.sent?.taskId].includes(taskAtWork);

@@ -356,6 +356,20 @@ test('after a refused upload, a start does not begin the job before it', async (
   expect(heard).toEqual(['T1', 'T2', 'start']);
 });
 
+test('after a refused upload, a start does not begin what another phone has sent since', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine();
+  const refused = order('T1');
+  await pass();
+  refused.fail(refusal);
+  await refused.ended;
+  for (const state of ['DISCONNECT', 'IDLE']) report(state);
+  await pass(25_000);
+  Object.defineProperty(ext, 'job', { value: { state: { taskId: 'T2' } } });
+  report('BEFORE_START', 'T2');
+  expect(await settled(delivery.start(hear('start')))).toBe('the job has not been sent to the machine');
+  expect(heard).toEqual(['T1']);
+});
+
 test('a refused job is stopped, and does not wait for the machine’s button, also when it is reported late', async () => {
   const { heard, order, pass, report } = createMachine();
   const refused = order('T1');

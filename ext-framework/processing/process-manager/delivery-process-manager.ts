@@ -27,7 +27,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
 
   /** Fails when the machine already has the job and doesn't give it up. The page then still shows the job. */
   override async cancelUpload(): Promise<void> {
+    const { activeTaskId: cancelled } = this;
     await super.cancelUpload();
+    // Meanwhile the user may have sent the next job.
+    if (cancelled && this.activeTaskId && this.activeTaskId !== cancelled) return;
     this.setIsLocalTask(false, 'cancelUploadGCode');
     this.updateState({ uploadProgress: 0, lastError: null });
   }

@@ -322,6 +322,25 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   expect(cancelUpload).toHaveBeenCalled();
 });
 
+it('a job that is sent during the cancel of the upload before it is still this app’s', async () => {
+  const { ext } = createMachine();
+  let answer!: () => void;
+  const cancelUpload = () => new Promise<void>((resolve) => (answer = resolve));
+  Object.assign(ext, { delivery: { cancelUpload, jobs: { mayBeThere: true } } });
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  const send = (taskId: string) =>
+    manager.startUploadingTask({
+      ...{ taskId, instanceId: ext.instanceId, snCode: 'A1' },
+      ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: 600 },
+    });
+  await send('T1');
+  const cancelling = manager.cancelUpload();
+  await send('T2');
+  answer();
+  await cancelling;
+  expect(manager.state).toMatchObject({ taskId: 'T2', isLocalTask: true, uploadProgress: 1 });
+});
+
 it('a job that comes too late, as another phone has started one, is not recorded as begun', async () => {
   const { ext, report } = createMachine();
   Object.assign(ext, { delivery: { jobs: { mayBeThere: false } } });
@@ -351,6 +370,16 @@ it('a waiting job that another phone has replaced is no longer told as the one t
   report('BEFORE_START');
   await vi.waitFor(() => expect(manager.state).toMatchObject({ taskId: 'of another phone' }));
   expect(manager.state).toMatchObject({ stage: 'BEFORE_START', isLocalTask: false });
+});
+
+it('another phone’s waiting job has its own name, not that of the last job of this app', async () => {
+  const { manager, report, upload } = createMachine();
+  await upload();
+  for (const state of ['START_PROCESS', 'FINISH_PROCESS']) report(state);
+  for (const taskId of ['of another phone', 'in its place']) {
+    report('BEFORE_START', { taskId });
+    expect(manager.state).toMatchObject({ stage: 'BEFORE_START', taskId, isLocalTask: false });
+  }
 });
 
 it('a frame of another phone does not pass for the last job, whose end was not seen', async () => {

@@ -107,8 +107,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
     const report = { isConnected: Boolean(connected), rawStatus: currentStatus ?? '' };
     if (told !== undefined && told === stage) {
-      const { isConnected, rawStatus } = this.state;
-      if (report.isConnected !== isConnected || report.rawStatus !== rawStatus) this.updateState(report);
+      const { isConnected, rawStatus, taskId } = this.state;
+      const name = this.nameWaitingJob(told);
+      const isNews = report.isConnected !== isConnected || report.rawStatus !== rawStatus || name !== taskId;
+      if (isNews) this.updateState({ ...report, taskId: name });
       // Another phone has replaced the job that waits. The machine's button would start that one, so the user has to be told.
       if (stage === 'BEFORE_START' && this.isLocalTask && this.isAtAnotherTask && !this.isUploading) {
         this.applyProcessingStatus('CANCEL_PROCESS', report);
@@ -124,8 +126,15 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     else this.updateState(report);
   }
 
+  /** Another phone's waiting job must not be shown by the name of the job before, which may be this app's. */
+  private nameWaitingJob(stage = ''): string {
+    const isOthers = !this.hasQueue && !this.isLocalTask && !this.isUploading;
+    return (isOthers && waitingStages.includes(stage) && this.reportedTaskId) || this.known.taskId;
+  }
+
   applyProcessingStatus(stage: MachineState, report: Partial<ProcessingStateSnapshot> = {}): void {
-    const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, ...report, stage };
+    const taskId = this.nameWaitingJob(stage);
+    const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, taskId, ...report, stage };
     const isNewWork =
       (workingStages.includes(stage) && !workingStages.includes(this.state.stage)) ||
       // The printer has come to the next print of its queue. On other machines this may be a frame, which has no task.
