@@ -256,6 +256,18 @@ test('aiming laser and measuring mode also end through the cloud while the LAN k
   await ended;
 });
 
+test('a cancelled frame leaves no aiming laser on, though the machine reports no end', async () => {
+  const weakLaser = vi.fn(async () => ({}));
+  const { ext } = create({ weakLaser, getRunningStatus: () => ({ state: 'Idle' }) });
+  ext.frame.session.start();
+  ext.status.syncProcessingStatus('WorkReady');
+  await vi.advanceTimersByTimeAsync(100);
+  expect(weakLaser).toHaveBeenLastCalledWith({ data: { enable: true } });
+  void ext.processManager.cancelProcessing();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(weakLaser).toHaveBeenLastCalledWith({ data: { enable: false } });
+});
+
 test('what a machine reports while the cloud is asked counts more than the copy of the cloud', async () => {
   const { ext } = create({
     getAllDeviceInfo: () => {

@@ -313,6 +313,12 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     });
   }
 
+  /** Also ends a frame. While the LAN is silent, nobody reports that, and its aiming laser would stay on. */
+  override async doCancelProcess(): Promise<void> {
+    await super.doCancelProcess();
+    this.ext.frame.follow('CANCEL_PROCESS');
+  }
+
   // The machine's state.
 
   /** Undefined if the machine doesn't answer. */
