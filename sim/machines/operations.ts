@@ -218,7 +218,8 @@ export function pauseJob(machine: Machine): void {
 
 export function halt(machine: Machine, how: 'pause' | 'stop'): void {
   const { job } = machine;
-  if (job.phase === 'running') leaveOff(machine, () => job[how]());
+  // A step that has ended by then leaves nothing to halt, and the next one follows.
+  if (job.phase === 'running') leaveOff(machine, () => job.phase !== 'idle' && job[how]());
   else job[how]();
 }
 

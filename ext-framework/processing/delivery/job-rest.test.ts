@@ -159,6 +159,25 @@ test('after a cancel between two steps, a phone that leaves the machine is told 
   expect([await left, delivery.whenRestOver()]).toEqual(['CANCEL_PROCESS', undefined]);
 });
 
+test.each(['BEFORE_START', 'PAUSE_PROCESS'])(
+  'a job at %s that begins as it is cancelled, and rests before it obeys, is stopped at its next step',
+  async (state) => {
+    const { delivery, heard, report, pass } = createMachine({
+      stop: async () => {
+        if (heard.length === 1) for (const next of ['START_PROCESS', 'IDLE']) report(next, 'T1');
+      },
+    });
+    report(state, 'T1');
+    const cancelled = settled(delivery.cancel());
+    await pass(3000);
+    expect(await cancelled).toBe('done');
+    heard.length = 0;
+    report('START_PROCESS', 'T1');
+    await pass();
+    expect(heard).toEqual(['stop']);
+  },
+);
+
 test('a cancel that the machine refuses in a short, unreported rest is sent again', async () => {
   const answers = [() => Promise.reject(refusal)];
   const { delivery, heard, report } = createMachine({

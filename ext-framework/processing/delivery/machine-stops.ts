@@ -38,14 +38,16 @@ export abstract class MachineStops extends MachinePauses {
     const isKnown = taskId !== '' || tasks.frames.isAtWork || isFramingState(this.ext);
     const nextStep = tasks.isBetweenSteps ? this.nextStepOf(kind, taskId) : undefined;
     const hasBegun = unpausedStages.includes(tasks.lastState) && !warmsWithoutJob(this.ext);
-    const wasAtJob = kind === 'job' && hasBegun && !tasks.frames.isAtWork;
+    const isForJob = kind === 'job' && !tasks.frames.isAtWork;
+    const { begins } = tasks;
     const stop: RunningStop = { kind, taskId, newest, isForFormer: tasks.isEnding, nextStep };
     const isWanted = () => this.isStopping && !this.isStopConfirmed;
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(() => this.tellToStop(stop), isWanted));
       await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
       // A frame has ended if the machine is idle after the stop. For a job the machine reports how it has ended: if it is
-      // only idle, it may have rested all the time.
+      // only idle, it may have rested all the time. Somebody may have pressed its button just before the stop.
+      const wasAtJob = isForJob && (hasBegun || tasks.begins !== begins);
       const untold = nextStep ?? (wasAtJob ? this.nextStepOf(kind, taskId) : undefined);
       const missed = stop.missed ?? (tasks.isBetweenSteps ? untold : undefined);
       if (missed && (await this.worksAgain(missed))) {

@@ -43,6 +43,8 @@ export class TaskWatch {
   lastState = '';
   /** The machine has reported work since it was sent the last order. */
   hasWorked = false;
+  /** Counts how often the machine has begun to work, or gone on. */
+  begins = 0;
   /** The jobs of this app. */
   readonly jobs: JobWatch;
   /** The frames of this app. */
@@ -226,7 +228,10 @@ export class TaskWatch {
     this.frames.follow(state, isTakenBack && dueStages.includes(state));
     // Not for a job that only waits, as that may be reported late, in the middle of a frame.
     if (taskId !== '' && begunStages.includes(state)) this.frames.noteJob();
-    if (hasBegun) this.endPause();
+    if (hasBegun) {
+      this.begins++;
+      this.endPause();
+    }
     const work = this.findUnwanted(state, taskId);
     if (!work) return;
     const undo = haltOf(work, state, this.isFraming)!;

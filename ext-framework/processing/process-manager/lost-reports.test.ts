@@ -72,6 +72,17 @@ test.each<[string, MachineState[], MachineState]>([
   expect(job.state.stage).toBe(stage);
 });
 
+test.each<[string, MachineState[]]>([
+  ['goes on', []],
+  ['is paused at its next step', ['PAUSE_PROCESS', 'START_PROCESS']],
+])('a job keeps its time behind a long rest between two steps, also when it %s', async (_, states) => {
+  const { job, show } = createJob();
+  Object.assign(job, { readWorkedMs: async () => 60_000 });
+  for (const each of ['START_PROCESS', 'IDLE', 'START_PROCESS', ...states] as const) show(each);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(job.state.elapsedTimeMs).toBe(65_000);
+});
+
 test('a job is shown whose machine was found between two steps, but nothing is asked while another job is sent', async () => {
   const { ext, job, show } = createJob();
   const ask = vi.fn(async () => show('START_PROCESS'));

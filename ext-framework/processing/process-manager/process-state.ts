@@ -166,7 +166,11 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
 
   startElapsedTimer(): void {
     if (this.clock.isRunning) return;
-    if (this.isJobOver) this.clock.reset();
+    if (this.isJobOver) {
+      this.clock.reset();
+      // An idle machine may only have rested between two steps of the same job.
+      if (this.known.stage === 'IDLE') void this.takeMachineTime();
+    }
     this.isJobOver = false;
     this.clock.start();
     this.timeWrites.start();
