@@ -800,6 +800,22 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test('does not begin by itself after a flame that was seen during its checks', async () => {
+    const { ext } = await connect();
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    const { programs, deviceErrorManager: errors } = ext;
+    const hold = programs.hold.bind(programs);
+    vi.spyOn(programs, 'hold').mockImplementationOnce(async (...args) => {
+      switchTo({ flame: true });
+      await vi.waitFor(() => expect(errors.hasFlame).toBe(true));
+      return hold(...args);
+    });
+    onTestFinished(() => switchTo({ flame: false }));
+    const upload = ext.processManager.uploadGCode({ autoStart: 1 });
+    await expect(upload).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    expect(machine.job.phase).toBe('idle');
+  });
+
   test('does not begin by itself when the lid is opened while it is being sent', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
@@ -1091,6 +1107,25 @@ describe('a job', () => {
       expect([machine.job.phase, ext.deviceErrorManager.hasFlame]).toEqual([phase, false]);
     },
   );
+
+  test('is not resumed by a tap that is still being checked when a flame is seen', async () => {
+    const { ext } = await connect();
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    const { processManager: job, deviceErrorManager: errors } = ext;
+    await job.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await job.pause();
+    vi.spyOn(job, 'isForAnotherHead').mockImplementationOnce(async () => {
+      switchTo({ flame: true });
+      await vi.waitFor(() => expect(errors.hasFlame).toBe(true));
+      return false;
+    });
+    onTestFinished(() => switchTo({ flame: false }));
+    await expect(job.continueProcess()).rejects.toBeDefined();
+    expect(machine.job.phase).toBe('paused');
+    await job.continueProcess();
+    expect(machine.job.phase).toBe('running');
+  });
 
   test('that a flame has stopped does not go on through the cloud alone', async () => {
     const { ext } = await connect();

@@ -219,3 +219,12 @@ test('a flickering alarm of another machine does not delay the answer to the ala
     vi.useRealTimers();
   }
 });
+
+test('the dialog of a flame that is reported again and again opens anew only to come above that of another machine', () => {
+  const [burning, other] = [createManager(), createManager()];
+  const opened = [burning, burning, other, burning, burning].map((manager) => {
+    manager.insertDeviceError({ code: 'FIRE', fireLevel: 1, important: true });
+    return showDeviceErrorModal.mock.calls.length;
+  });
+  expect(opened).toEqual([1, 1, 2, 3, 3]);
+});

@@ -94,7 +94,8 @@ export class DeviceErrorManager {
     this.newDeviceError.value = error;
     this.insertErrorModalList(error);
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
-    else if (error.important) this.bringToFront();
+    // Otherwise it would slide away from under the finger at each report of the same flame.
+    else if (error.important && this.isCovered) this.bringToFront();
   }
 
   private isIgnored(error: DeviceException): boolean {
@@ -110,8 +111,15 @@ export class DeviceErrorManager {
     return this.errorIgnoreList.includes(identity);
   }
 
-  /** The dialog of another device, which came later, may cover this one. */
+  /** Whether the dialog of another device, which came later, lies above this one. */
+  private get isCovered(): boolean {
+    const dialogs = [...opened()];
+    return dialogs.slice(dialogs.indexOf(this) + 1).some(({ layer }) => layer >= this.layer);
+  }
+
   private bringToFront(): void {
+    opened().delete(this);
+    opened().add(this);
     this.uiState.close = true;
     this.uiState.close = false;
     this.ext.ui.showDeviceErrorModal(this.ext);

@@ -48,8 +48,8 @@ export class JobDelivery {
   }
 
   /** A job that has passed the checks takes the place of the one before, and of a frame that is on its way. */
-  beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
-    const upload = this.jobAttempts.begin(ordered);
+  beginJob(ordered = this.ext.orders.begin('job'), orderedAt?: number): UploadAttempt {
+    const upload = this.jobAttempts.begin(ordered, orderedAt);
     this.dropFrame();
     this.meant.isUnsent = true;
     return upload;

@@ -3,12 +3,15 @@
  * newer one replaced it.
  */
 export class UploadAttempt {
-  /** On the page's own clock, as the phone's may be set meanwhile. */
-  readonly begunAt = performance.now();
   private readonly abort = new AbortController();
   private isReplaced = false;
 
-  constructor(ordered: AbortSignal, previous?: UploadAttempt) {
+  constructor(
+    ordered: AbortSignal,
+    previous: UploadAttempt | undefined,
+    /** When the user has ordered it, on the page's own clock, as the phone's may be set meanwhile. */
+    readonly begunAt: number,
+  ) {
     if (previous) {
       previous.isReplaced = true;
       previous.cancel(new Error('replaced by a newer upload'));
@@ -46,10 +49,10 @@ export class UploadAttempts {
   private newest?: UploadAttempt;
 
   /** To be called after the checks, with the signal of the order that began before them. */
-  begin(ordered: AbortSignal): UploadAttempt {
+  begin(ordered: AbortSignal, begunAt = performance.now()): UploadAttempt {
     // A newer upload may have begun during the checks.
     ordered.throwIfAborted();
-    this.newest = new UploadAttempt(ordered, this.newest);
+    this.newest = new UploadAttempt(ordered, this.newest, begunAt);
     return this.newest;
   }
 }

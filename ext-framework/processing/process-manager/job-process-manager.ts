@@ -69,12 +69,13 @@ export abstract class JobProcessManager<
   async uploadGCode(first?: OnPass | O, onFail?: OnFail, options?: O): Promise<unknown> {
     const { ext, uploadChecks } = this;
     const ordered = ext.orders.begin('job');
+    const orderedAt = performance.now();
     // Read first: if the next job is prepared while the checks run, the mark of a repetition is removed.
     const { againProcess } = ext;
     const release = await ext.programs.hold(ordered, { names: this.jobFiles, told: this.toldOfJob });
     const { design } = ext.programs;
     const upload = async (job?: O) =>
-      this.uploadJob(ext.delivery.beginJob(ordered), { againProcess, design, release }, job);
+      this.uploadJob(ext.delivery.beginJob(ordered, orderedAt), { againProcess, design, release }, job);
     try {
       if (typeof first !== 'function') return await uploadChecks.run(ext, upload, first);
       return await uploadChecks.runSoft(ext, upload, first, onFail!, options);

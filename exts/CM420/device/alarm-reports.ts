@@ -1,7 +1,11 @@
 import { isRecord } from '@/common/records';
+import { heldStages } from '@/ext-framework/contract/job-stages';
 import { fireboxAlarm, isUnlistedAlarm, lidOpenAlarm, mapCm420Alarm } from '../alarms';
 import { fourColorAlarms, inkCapAlarm } from '../inkjet/inkjet-reports';
 import type { PartExt } from './cm420-ext';
+
+/** From this level on, the machine pauses for a flame. */
+const PAUSING_LEVEL = 2;
 
 const isTold = (value: unknown) => value !== undefined && value !== null && value !== '';
 
@@ -12,7 +16,7 @@ export class AlarmReports {
   /** The task in which the last flame was seen: empty if the firmware doesn't name it, undefined before the first flame. */
   flamedTask?: string;
 
-  constructor(private readonly ext: PartExt<'deviceErrorManager' | 'onReceiveError' | 'status'>) {}
+  constructor(private readonly ext: PartExt<'deviceErrorManager' | 'onReceiveError' | 'orders' | 'status'>) {}
 
   /** Raises the alarms of a report, which holds one or a list. */
   reportDeviceAlarms(alarms: unknown): void {
@@ -30,6 +34,9 @@ export class AlarmReports {
       if (isUnlistedAlarm(mapped)) ext.logWarn('reportDeviceAlarms: unlisted code', item);
       const { hostCode, emitLevel, ...alarm } = mapped;
       if (alarm.fireLevel) this.flamedTask = ext.status.reportedTaskId;
+      // A start or resume that is still being checked would end that pause.
+      const isHeld = heldStages.includes(ext.deviceInfo.currentStatus ?? '');
+      if (isHeld && (alarm.fireLevel ?? 0) >= PAUSING_LEVEL) ext.orders.withdrawUnsent('job');
       const msg = isTold(message) && { msg: String(message) };
       ext.onReceiveError({ ...alarm, ...msg, code: hostCode, level: emitLevel });
     }

@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { begunStages } from '@/ext-framework/contract/job-stages';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -27,6 +28,11 @@ export class Flames {
 
   constructor(private readonly ext: FlamesExt) {
     this.photos = new FlamePhotos(ext);
+    watch(
+      () => ext.deviceErrorManager.hasFlame,
+      () => this.store(),
+      { flush: 'sync' },
+    );
   }
 
   /** How many flames the machine has reported; infinite while nobody knows. */
@@ -35,7 +41,15 @@ export class Flames {
   }
   set told(count: number) {
     this.count = count;
-    if (Number.isFinite(count)) this.ext.storage.set(userKeyOf('flamesTold', this.ext), count);
+    // By then the alarm of a new flame is on the screen.
+    queueMicrotask(() => this.store());
+  }
+
+  /** Waits for the user's answer: if the app ends before that, the next start shows the flame again. */
+  private store(): void {
+    const { ext, told } = this;
+    const isAnswered = !ext.deviceErrorManager.hasFlame;
+    if (isAnswered && Number.isFinite(told)) ext.storage.set(userKeyOf('flamesTold', ext), told);
   }
 
   /**

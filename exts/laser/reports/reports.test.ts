@@ -427,6 +427,29 @@ describe('alarms', () => {
     expect(await toldAfterStart()).toBe(1);
   });
 
+  it('of a flame that nobody has answered are shown again after a new start of the app', async () => {
+    const storage = createFakeStorage();
+    const job = { snCode: 'S1', taskId: 'T1', stage: 'START_PROCESS' };
+    const getAll = vi.spyOn(ProcessingTaskStore.prototype, 'getAll').mockResolvedValue([job] as never);
+    onTestFinished(() => getAll.mockRestore());
+    const alarm: object[] = [];
+    const start = async () => {
+      const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
+      Object.assign(laser, { storage, deviceInfo: { snCode: 'S1', currentStatus: 'START_PROCESS' } });
+      vi.spyOn(laser.ui, 'showDeviceErrorModal').mockReturnValue(undefined as never);
+      await laser.getError();
+      return laser;
+    };
+    const seeing = await start();
+    alarm.push(flame('warning'));
+    hear(seeing, JSON.stringify(flame('warning')));
+    expect(seeing.deviceErrorManager.hasFlame).toBe(true);
+    const { deviceErrorManager: errors } = await start();
+    expect(errors.hasFlame).toBe(true);
+    errors.handleConfirmEvent();
+    expect((await start()).deviceErrorManager.hasFlame).toBe(false);
+  });
+
   it.each([
     [1, 'warning'],
     [2, 'error'],
