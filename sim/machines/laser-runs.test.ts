@@ -811,6 +811,16 @@ test('a focus that is stopped before its order is sent does not begin', async ()
   await vi.waitFor(() => expect(sablo.mode).toBe('P_IDLE'));
 });
 
+test('a focus is over at once when it is stopped while the machine does not tell its height', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  vi.spyOn(ext.apis!, 'focusParameter').mockReturnValue(new Promise(() => {}));
+  const focused = ext.autoFocus().catch(({ code }) => code);
+  await new Promise<void>((resolve) => ext.on('FOCUS_FINISHED', () => resolve()));
+  await sleep(100);
+  await ext.control.stopZ();
+  expect(await focused).toBe('LR_FOCUS_INTERRUPT');
+});
+
 test('a frame after a focus whose stop is confirmed late ends when its user leaves', async () => {
   const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
   const { focusControl } = ext.apis!;

@@ -158,7 +158,11 @@ export class LaserCamera extends BedPhotos {
 
   /** Fails when the machine doesn't tell its height: 0 would pass for a head below the bed, which is then sent too low. */
   private async readFocusedZ(): Promise<number> {
-    const z = await this.ext.control.getZ();
+    let z = 0;
+    const read = async () => {
+      z = await this.ext.control.getZ();
+    };
+    await doUntilEvents(this.ext, read, [stopped]);
     if (!z) throw new Error(FOCUS_FAILED);
     return z;
   }
