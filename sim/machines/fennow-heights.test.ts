@@ -19,11 +19,14 @@ async function putRiserIn({ ext, set }: Bench) {
 }
 
 /** Measures a piece on the riser, and exchanges both for the baseplate and a thinner piece. */
-async function measureOnRiser({ ext, set }: Bench) {
+async function measureOnRiser(
+  { ext, set }: Bench,
+  focus = (own: FennowMaxExt): Promise<unknown> => own.autoFocus(),
+) {
   onTestFinished(() => set({ riser: false }));
   set({ thickness: 30 });
   await putRiserIn({ ext, set });
-  await ext.autoFocus();
+  await focus(ext);
   set({ riser: false, baseboard: true, thickness: 3 });
   await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: false, drawerStatus: true }));
 }
@@ -312,13 +315,19 @@ test('a height that was measured with the riser in is not taken for a new job wi
   expect(await send(next)).toBe('support');
 });
 
-test('a measured height that native screens have rounded in inches still belongs to the riser', async () => {
-  const { ext, set } = await connect();
-  await measureOnRiser({ ext, set });
-  ext.dataSource!.setDeviceFormValues('focalLen', 1.181 * 25.4);
-  await prepare(ext);
-  expect(await send(ext)).toBe('support');
-});
+test.each([
+  ['measured', 1.18, (ext: FennowMaxExt) => ext.autoFocus()],
+  ['typed', 0.25, (ext: FennowMaxExt) => ext.handFocus(0.25 * 25.4)],
+])(
+  'a %s height that native screens keep as %s inches still belongs to the riser',
+  async (_, inches, focus) => {
+    const { ext, set } = await connect();
+    await measureOnRiser({ ext, set }, focus);
+    ext.dataSource!.setDeviceFormValues('focalLen', inches * 25.4);
+    await prepare(ext);
+    expect(await send(ext)).toBe('support');
+  },
+);
 
 test.each([
   ['ahead of', 'support', 'idle'],

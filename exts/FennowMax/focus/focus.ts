@@ -45,8 +45,8 @@ const TIMED_OUT: readonly unknown[] = ['ECONNABORTED', 'timeout'];
 const SAME_PLACE = 0.5;
 /** How much two measurements of one board may differ, in mm, as not every board is flat. */
 const SAME_HEIGHT = 1;
-/** How much a measured height may differ in the design, in mm: native screens may round it in inches. */
-const ROUNDED = 0.05;
+/** How much a height may differ in the design, in mm: it is rounded here, and native screens may round it to 0.01 inch. */
+const ROUNDED = 0.2;
 
 /** The last focus, whether by the probe or by hand. */
 interface Measured {
