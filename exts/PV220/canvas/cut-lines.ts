@@ -49,8 +49,9 @@ export function findSingleCut(
 }
 
 export function batchOfCuts(interval: number, height: number): number[] {
-  const count = interval > 0 ? Math.floor(height / interval) : 0;
-  return Array.from({ length: count }, (_, at) => interval * (at + 1));
+  // With lengths in inches, 342.9 / 38.1 is a little less than 9.
+  const count = interval > 0 ? Math.floor(height / interval + 1e-6) : 0;
+  return Array.from({ length: count }, (_, at) => Math.min(interval * (at + 1), height));
 }
 
 export const lastCutOf = (height: number): number => height - LAST_CUT_MARGIN;

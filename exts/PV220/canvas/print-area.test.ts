@@ -64,6 +64,17 @@ function openRoll(lines?: number[]) {
   return { ...project, plugin, heard, drag, touch, add };
 }
 
+test.each([
+  [100, 420, 4, 400],
+  [38.1, 342.9, 9, 342.9],
+])('cut lines every %d mm on %d mm of a roll are %d, up to %d mm', (interval, frameHeight, count, last) => {
+  const { ext, form } = openProject('ROLL_MATERIAL', { frameHeight });
+  uvCanvasPlugins.ROLL_MATERIAL!.update({ ext, data: { batchCutInterval: interval } } as never);
+  showPrintArea(ext);
+  const lines = form.knifeCutPosition as number[];
+  expect([lines.length, lines.at(-1)]).toEqual([count, last]);
+});
+
 test('a roll is cut at its end, and where the user adds a line', async () => {
   const { form, heard, add, plugin } = openRoll();
   await Promise.resolve();
