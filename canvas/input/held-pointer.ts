@@ -1,5 +1,5 @@
 import type { Point } from '../geometry/types';
-import { isPull } from './press';
+import { movesObject, type Press } from './press';
 
 /** The part of a pointer's event that is read here. The scene graph uses the same object for the next event. */
 export interface PointerPlace {
@@ -11,8 +11,8 @@ export interface PointerPlace {
 /** A pointer on something that can be dragged. A tap doesn't move that, as it may be meant for what lies below. */
 export class HeldPointer {
   readonly pointerId: number;
+  readonly press: Press;
   isDragging = false;
-  private readonly press: { pointerType: string; screen: Point };
 
   constructor({ pointerId, pointerType, global: { x, y } }: PointerPlace) {
     this.pointerId = pointerId;
@@ -22,7 +22,7 @@ export class HeldPointer {
   /** Whether a move belongs to the drag. */
   drags({ pointerId, global }: PointerPlace): boolean {
     if (pointerId !== this.pointerId) return false;
-    this.isDragging ||= isPull(this.press, { screen: global });
+    this.isDragging ||= movesObject(this.press, { screen: global });
     return this.isDragging;
   }
 }

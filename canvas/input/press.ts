@@ -4,6 +4,12 @@ import { pointDistance } from '../geometry/points';
 import type { Point } from '../geometry/types';
 import { ModifierKey } from '../vocab/tools';
 
+export interface Press {
+  pointerType: string;
+  /** In pixels of the drawing surface. */
+  screen: Point;
+}
+
 /** The right button selects, but drags nothing. */
 export const RIGHT_BUTTON = 2;
 
@@ -15,8 +21,8 @@ const TOUCH_TAP_REACH = 9;
 export const isDrag = (press: PointerInput, { screen }: PointerInput) =>
   pointDistance(press.screen, screen) > TAP_REACH;
 
-/** Whether a press moves what lies below it. */
-export const isPull = (press: { pointerType: string; screen: Point }, { screen }: { screen: Point }) =>
+/** As `isDrag`, for a press that would move a shape, a handle or a line. */
+export const movesObject = (press: Press, { screen }: Pick<Press, 'screen'>) =>
   pointDistance(press.screen, screen) > (press.pointerType === 'touch' ? TOUCH_TAP_REACH : TAP_REACH);
 
 /** Whether a press adds to the selection. */

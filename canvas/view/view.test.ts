@@ -36,11 +36,8 @@ test('the central axis keeps its place in the work area, and is reported once af
   const { axis } = canvas.centralAxis!;
   canvas.setZoom(4);
   expect(axis.x).toBeCloseTo(canvas.viewport.toScreen({ x: 100, y: 0 }).x);
-  const event = (x: number) =>
-    ({
-      ...{ pointerId: 1, pointerType: 'touch', global: canvas.viewport.toScreen({ x, y: 0 }) },
-      stopPropagation() {},
-    }) as never;
+  const hand = { pointerId: 1, pointerType: 'touch', stopPropagation() {} };
+  const event = (x: number) => ({ ...hand, global: canvas.viewport.toScreen({ x, y: 0 }) }) as never;
   axis.emit('pointerdown', event(100));
   axis.emit('globalpointermove', event(200));
   axis.emit('pointercancel', event(200));

@@ -1,3 +1,9 @@
+/** The version of the whole firmware. Some only tells that of its laser service. */
+export const wholeVersion = (firmware: {
+  package_version?: string;
+  zerore_d3_uradirazedaz?: string;
+}): string => firmware.package_version || firmware.zerore_d3_uradirazedaz || '';
+
 export interface FirmwareFile {
   /** Content id of its package. */
   id: string;

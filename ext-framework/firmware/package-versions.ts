@@ -1,4 +1,4 @@
-import type { FirmwareCheckResult } from '../contract/firmware';
+import { type FirmwareCheckResult, wholeVersion } from '../contract/firmware';
 
 /** One package of a firmware query. */
 export interface PackageVersion {
@@ -62,14 +62,14 @@ function digitsOf(version: string): number[] {
 
 /** The package of an accessory, from what it reports about itself. Empty if it has reported nothing. */
 export function getAccessoriesFirmware(
-  info: { package_version?: string; zerore_d3_uradirazedaz?: string } | undefined,
+  info: Parameters<typeof wholeVersion>[0] | undefined,
   contentId: string | (() => string),
 ): PackageVersion[] {
   try {
     return [
       {
         contentId: typeof contentId === 'function' ? contentId() : contentId,
-        contentVersion: info!.package_version || info!.zerore_d3_uradirazedaz || '',
+        contentVersion: wholeVersion(info!),
       },
     ];
   } catch (error) {

@@ -6,6 +6,8 @@ const NUMBER = /[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?/g;
 const UNKNOWN = /[^\sMLQCZ\d.,e+-]/;
 /** How many points a stroke has, besides its start. */
 const DEGREES: Record<string, number> = { M: 1, L: 1, Q: 2, C: 3 };
+/** The commands of strokes, by their degree. */
+const COMMANDS = ['', 'L', 'Q', 'C'];
 /** How many straight pieces replace a curve. */
 const CHORDS = 12;
 /** In mm. Anything thinner has no area: the points of drawings are rounded, so they never lie exactly on a slanted line. */
@@ -22,22 +24,19 @@ export function withWidth(pathData: string, width: number, letters?: readonly Le
 }
 
 /** For letters that are burnt as lines: where they are drawn there and back, the laser would burn them twice. */
-export const withoutWayBack = (pathData: string): string =>
-  UNKNOWN.test(pathData) ? pathData : pathData.replace(/M[^M]*/g, oneWay);
+export const withoutWayBack = (pathData: string): string => pathData.replace(/M[^M]*/g, oneWay);
 
 function oneWay(contour: string): string {
-  if (thicknessOf(numbersIn(contour)) > NO_THICKNESS) return contour;
-  const strokes = straightened(strokesOf(contour));
-  if (!areThereAndBack(strokes)) return contour;
   const known = new Set<string>();
   let end = '';
   let text = '';
-  for (const stroke of strokes) {
+  for (const stroke of bareStrokes(contour)) {
     const [start, ...points] = stroke;
-    if (known.has(String(stroke)) || known.has(backwards(stroke)) || String(start) === String(points))
-      continue;
+    const isPoint = String(start) === String(points);
+    if (isPoint || known.has(String(stroke)) || known.has(backwards(stroke))) continue;
     known.add(String(stroke));
-    text += `${end === String(start) ? '' : `M${start}`}${' LQC'[points.length]}${points.join(' ')}`;
+    if (end !== String(start)) text += `M${start}`;
+    text += `${COMMANDS[points.length]}${points.join(' ')}`;
     end = String(points.at(-1));
   }
   return text || contour;
@@ -63,13 +62,18 @@ function partsOf(pathData: string, letters: readonly Letter[] = []): string[] {
 }
 
 function partWithWidth(pathData: string, width: number): string {
+  const strokes = bareStrokes(pathData).filter(isForth);
+  return strokes.flatMap((stroke) => band(stroke, width)).join('') || pathData;
+}
+
+/** The strokes of a path without an area, each of them there and back. Of other paths none. */
+function bareStrokes(pathData: string): Stroke[] {
   const contours = contoursIn(pathData);
   // Most shapes show their area at once. One that doesn't may still be an eight, whose halves cancel each other out.
   const hasArea = contours.some((contour) => thicknessOf(numbersIn(contour)) > NO_THICKNESS);
-  if (hasArea || UNKNOWN.test(pathData)) return pathData;
+  if (hasArea || UNKNOWN.test(pathData)) return [];
   const strokes = contours.flatMap((contour) => straightened(strokesOf(`M${contour}`)));
-  const bands = strokes.filter(isForth).flatMap((stroke) => band(stroke, width));
-  return bands.length > 0 && areThereAndBack(strokes) ? bands.join('') : pathData;
+  return areThereAndBack(strokes) ? strokes : [];
 }
 
 export const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number);

@@ -1,6 +1,6 @@
 import type { PointerInput } from '../../core/pointer-input';
 import type { Display } from '../../displays/display';
-import { isAdding, isPull, RIGHT_BUTTON } from '../../input/press';
+import { isAdding, movesObject, RIGHT_BUTTON } from '../../input/press';
 import { StateNode } from '../../input/state-node';
 import { selectUnit, toggleSelected } from '../../selection/select';
 
@@ -22,7 +22,7 @@ export class PressingDisplay extends StateNode {
     const { press } = this.info;
     const { translateEnabled, dragEnabled } = this.context.selection.transformer.options;
     if (!translateEnabled || !dragEnabled || press.button === RIGHT_BUTTON) return;
-    if (isPull(press, input)) this.transition('moving', { press, input });
+    if (movesObject(press, input)) this.transition('moving', { press, input });
   }
 
   override onPointerUp(input: PointerInput): void {

@@ -1,6 +1,6 @@
 import type { HandleName } from '../../core/canvas-transformer';
 import type { PointerInput } from '../../core/pointer-input';
-import { isPull } from '../../input/press';
+import { movesObject } from '../../input/press';
 import { StateNode } from '../../input/state-node';
 
 export class PressingHandle extends StateNode {
@@ -13,7 +13,7 @@ export class PressingHandle extends StateNode {
 
   override onPointerMove(input: PointerInput): void {
     const { press, handle } = this.info;
-    if (!isPull(press, input)) return;
+    if (!movesObject(press, input)) return;
     this.transition(handle === 'rotator' ? 'rotating' : 'resizing', { press, input, handle });
   }
 

@@ -1,19 +1,10 @@
 import { ref, shallowReactive, shallowRef } from 'vue';
 import { pageState } from '@/common/page-state';
-import { hasPassed } from '@/common/timing';
 import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { DeviceException } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from '../base/ext-message-base';
-import { toAlarmLevel } from '../messages/device-alarm';
-
-/** An error that ends and comes back within this time only flickers, as with a loose plug. */
-const FLICKER_MS = 5000;
-/**
- * After so long without a report, an error whose end the machine doesn't tell counts as over. That something runs low may
- * only be reported with each job.
- */
-const QUIET_MS = { fatal: 600_000, error: 600_000, warning: 3_600_000 };
+import { ErrorEnds } from './error-ends';
 
 /** What the device error dialog shows. */
 export interface DeviceErrorUiState {
@@ -72,10 +63,7 @@ export class DeviceErrorManager {
   /** Errors that were reported while the user had turned to another device. */
   private unheard: readonly DeviceException[] = [];
   errorIgnoreList: string[] = [];
-  /** When the causes of ignored errors have ended. */
-  private readonly endedAt = new Map<string, number>();
-  /** When errors were last reported whose end nobody tells. */
-  private readonly reportedAt = new Map<string, number>();
+  private readonly ends = new ErrorEnds();
   flameAt = 0;
   /** When the last flame was reported whose alarm the user has closed unread. */
   unreadFlameAt = 0;
@@ -100,14 +88,8 @@ export class DeviceErrorManager {
 
   private isIgnored(error: DeviceException): boolean {
     const identity = identityOf(error);
-    const endedAt = this.endedAt.get(identity);
-    const reportedAt = this.reportedAt.get(identity);
-    this.endedAt.delete(identity);
-    if (error.isEndUntold) this.reportedAt.set(identity, Date.now());
-    const isOver = endedAt !== undefined && hasPassed(FLICKER_MS, endedAt);
-    const quietMs = QUIET_MS[toAlarmLevel(error.level)];
-    if (isOver || (reportedAt !== undefined && hasPassed(quietMs, reportedAt)))
-      this.errorIgnoreList = this.errorIgnoreList.filter((ignored) => ignored !== identity);
+    const { wasOver } = this.ends.noteReport(identity, error);
+    if (wasOver) this.errorIgnoreList = this.errorIgnoreList.filter((ignored) => ignored !== identity);
     return this.errorIgnoreList.includes(identity);
   }
 
@@ -178,8 +160,7 @@ export class DeviceErrorManager {
   }
 
   withdrawErrors(isOver: (identity: string) => boolean): void {
-    const ended = this.errorIgnoreList.filter((ignored) => isOver(ignored) && !this.endedAt.has(ignored));
-    for (const ignored of ended) this.endedAt.set(ignored, Date.now());
+    for (const ignored of this.errorIgnoreList.filter(isOver)) this.ends.noteEnd(ignored);
     this.drop((error) => isOver(identityOf(error)));
   }
 

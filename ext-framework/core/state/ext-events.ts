@@ -212,10 +212,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     // The next device wouldn't know what this one has drawn on canvases that aren't shown now.
     for (const each of [canvas, ...(dataSource?.canvasManager.canvasList?.values?.() ?? [])]) {
       const drawn = (each?.plugins ?? []).filter(({ type }) => type !== 'build-in');
-      this.removePlugins(
-        drawn.map(({ name }) => name),
-        each,
-      );
+      for (const { name } of drawn) this.removePlugin(each, name);
     }
   }
 
@@ -273,7 +270,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     const { canvas, canvasPlugin } = ext;
     if (!canvas) return;
     const modes = Object.keys(canvasPlugin).filter((name) => name in processModes);
-    this.removePlugins(modes.filter((name) => canvas.getPluginByName(name)));
+    for (const name of modes) if (canvas.getPluginByName(name)) this.removePlugin(canvas, name);
     const mode = ext.processingMode;
     if (!mode) return;
     canvasPlugin[mode]?.update({
@@ -283,10 +280,8 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     });
   }
 
-  private removePlugins(names: string[], canvas: ProjectCanvas | undefined = this.ext.canvas): void {
-    for (const name of names) {
-      this.logger.info('销毁画布插件', name);
-      canvas?.unRegisterPluginByName(name);
-    }
+  private removePlugin(canvas: ProjectCanvas | undefined, name: string): void {
+    this.logger.info('销毁画布插件', name);
+    canvas?.unRegisterPluginByName(name);
   }
 }

@@ -6,24 +6,24 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 interface Sending {
-  percentage?: number;
+  share?: number;
   onStop?: () => unknown;
 }
 
-/** A phone that sends a job, at first up to the given percentage. The machine never answers. */
+/** A phone that sends a job, at first up to the given share. The machine never answers. */
 function sendByPhone(
   { delivery, hear }: Pick<ReturnType<typeof createMachine>, 'delivery' | 'hear'>,
-  { percentage, onStop = hear('phone stops') }: Sending = {},
+  { share, onStop = hear('phone stops') }: Sending = {},
 ) {
   const upload = delivery.beginJob();
   let transfer!: PhoneTransfer;
   const sending = delivery.transferJob(upload, 'T1', (onWhole) => {
     transfer = new PhoneTransfer(upload.signal, onWhole);
     transfer.onCancel(onStop);
-    if (percentage) transfer.follow(percentage / 100);
+    if (share) transfer.follow(share);
     return transfer.settle(never());
   });
-  return { sent: settled(sending), follow: (percent: number) => transfer.follow(percent / 100) };
+  return { sent: settled(sending), follow: (to: number) => transfer.follow(to) };
 }
 
 test.each<[string, (ext: ReturnType<typeof createMachine>['ext']) => void]>([
@@ -144,11 +144,11 @@ describe('a cancelled upload', () => {
 
   it.each([
     // The phone may have sent more than it has reported.
-    [40, ['cancel', 'stop'], 'done'],
-    [100, ['stop', 'stop'], 'done'],
+    [0.4, ['cancel', 'stop'], 'done'],
+    [1, ['stop', 'stop'], 'done'],
   ])(
-    'is stopped on the machine, whether the phone has sent all of it or only a part: %i per cent',
-    async (progress, expected, outcome) => {
+    'is stopped on the machine, whether the phone has sent all of it or only a part: %d',
+    async (share, expected, outcome) => {
       const { delivery, heard, hear, pass, report } = createMachine();
       let answer!: (value: unknown) => void;
       const upload = delivery.beginJob();
@@ -159,7 +159,7 @@ describe('a cancelled upload', () => {
             answer = resolve;
             transfer.onCancel(hear('cancel', async () => reject(new Error('error'))));
           });
-          transfer.follow(progress / 100);
+          transfer.follow(share);
           return transfer.settle(sending);
         }),
       );
@@ -216,7 +216,7 @@ test('a replaced job that the phone has already sent whole is stopped, and does 
   await pass();
   order('T2');
   await pass();
-  follow(100);
+  follow(1);
   report('START_PROCESS', 'T1');
   await Promise.all([pass(3000), replaced]);
   expect(heard).toEqual(['T2', 'stop']);
@@ -254,7 +254,7 @@ test('a job that is sent again while the phone breaks off the first try goes on'
 
 test('a phone that still waits for the answer to a cancelled job does not send it once more', async () => {
   const { delivery, heard, hear, pass, report } = createMachine();
-  const { sent } = sendByPhone({ delivery, hear }, { percentage: 100 });
+  const { sent } = sendByPhone({ delivery, hear }, { share: 1 });
   await pass();
   report('START_PROCESS', 'T1');
   await delivery.cancel();
@@ -265,7 +265,7 @@ test('a phone that still waits for the answer to a cancelled job does not send i
 
 test('the phone does not wait forever for the answer to a complete job that was replaced', async () => {
   const { delivery, heard, hear, pass } = createMachine();
-  const { sent } = sendByPhone({ delivery, hear }, { percentage: 100 });
+  const { sent } = sendByPhone({ delivery, hear }, { share: 1 });
   await pass();
   delivery.beginJob();
   await pass(11_000);
@@ -284,7 +284,7 @@ describe('a user who leaves a machine', () => {
   it('breaks off the running upload, and a job that still comes of it is stopped', async () => {
     const machine = createMachine();
     const { ext, heard, pass, report } = machine;
-    const { sent } = sendByPhone(machine, { percentage: 40 });
+    const { sent } = sendByPhone(machine, { share: 0.4 });
     await pass();
     leave(ext);
     expect(await sent).toBe('disconnect');
@@ -297,7 +297,7 @@ describe('a user who leaves a machine', () => {
   it('breaks off a cancelled upload that the machine is slow to end', async () => {
     const machine = createMachine();
     const { ext, delivery, heard, pass } = machine;
-    const { sent } = sendByPhone(machine, { percentage: 100 });
+    const { sent } = sendByPhone(machine, { share: 1 });
     await pass();
     const cancelled = settled(delivery.cancelUpload());
     await pass();

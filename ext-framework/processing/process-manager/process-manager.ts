@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { isSameData } from '@/common/plain-data';
 import { hasPassed, singleFlight } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import type { DeviceInfo } from '../../contract/device-info';
@@ -108,9 +109,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     const report = { isConnected: Boolean(connected), rawStatus: currentStatus ?? '' };
     if (told !== undefined && told === stage) {
       const { isConnected, rawStatus, taskId } = this.state;
-      const name = this.nameWaitingJob(told);
-      const isNews = report.isConnected !== isConnected || report.rawStatus !== rawStatus || name !== taskId;
-      if (isNews) this.updateState({ ...report, taskId: name });
+      const news = { ...report, taskId: this.taskToShow(stage) };
+      if (!isSameData(news, { isConnected, rawStatus, taskId })) this.updateState(news);
       // Another phone has replaced the job that waits. The machine's button would start that one, so the user has to be told.
       if (stage === 'BEFORE_START' && this.isLocalTask && this.isAtAnotherTask && !this.isUploading) {
         this.applyProcessingStatus('CANCEL_PROCESS', report);
@@ -127,13 +127,13 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   }
 
   /** Another phone's waiting job must not be shown by the name of the job before, which may be this app's. */
-  private nameWaitingJob(stage = ''): string {
+  private taskToShow(stage: MachineState): string {
     const isOthers = !this.hasQueue && !this.isLocalTask && !this.isUploading;
     return (isOthers && waitingStages.includes(stage) && this.reportedTaskId) || this.known.taskId;
   }
 
   applyProcessingStatus(stage: MachineState, report: Partial<ProcessingStateSnapshot> = {}): void {
-    const taskId = this.nameWaitingJob(stage);
+    const taskId = this.taskToShow(stage);
     const patch: Partial<ProcessingStateSnapshot> = { rawStatus: stage, taskId, ...report, stage };
     const isNewWork =
       (workingStages.includes(stage) && !workingStages.includes(this.state.stage)) ||

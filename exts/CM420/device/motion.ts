@@ -12,7 +12,7 @@ import { processableArea } from '../camera/geometry';
 import { headOf } from '../heads';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
-import { lidOpened, throwIfCanceled } from './user-operation';
+import { throwIfCanceled, watchLid } from './user-operation';
 
 /** A place on the bed, in mm. */
 export interface Point {
@@ -128,8 +128,8 @@ export class Motion {
   /** For each ordered vibration, the wait for its report. */
   private readonly vibrationWaits = new Set<AbortController>();
   /**
-   * Settles when the tip of such a measurement is up again. An earlier move would drag it over the material, and the next
-   * measurement would take the old one's report for its own.
+   * Settles when the tip of a cancelled or failed measurement is up again. An earlier move would drag it over the material,
+   * and the next measurement would take the old one's report for its own.
    */
   private tipRaised?: Promise<unknown>;
 
@@ -144,11 +144,10 @@ export class Motion {
   }
 
   private async untilTipRaised(signal?: AbortSignal): Promise<void> {
-    const { lidState: wasOpen } = this.ext.deviceInfo;
+    const assertNoHand = watchLid(this.ext);
     await this.tipRaised;
     throwIfCanceled(signal);
-    // Meanwhile somebody may have reached in.
-    if (!wasOpen && this.ext.deviceInfo.lidState) throw lidOpened;
+    assertNoHand();
   }
 
   async gotoPosition(coor: Position, { speed = SPEED, signal }: MoveOptions = {}): Promise<unknown> {

@@ -11,6 +11,14 @@ export function throwIfCanceled(signal?: AbortSignal): void {
   if (signal?.aborted) throw waitAborted(OPERATION);
 }
 
+/** The result fails if the lid was opened since, as then somebody may reach in. */
+export function watchLid(ext: Pick<PartExt, 'deviceInfo'>): () => void {
+  const { lidState: wasOpen } = ext.deviceInfo;
+  return () => {
+    if (!wasOpen && ext.deviceInfo.lidState) throw lidOpened;
+  };
+}
+
 /** A measurement, an area photo or a test of the inkjet head, which the user can end. A new one ends the one before. */
 export class UserOperation {
   private current?: MachineRun;
@@ -24,15 +32,14 @@ export class UserOperation {
 
   /**
    * To be called before the checks of an operation. The result fails if the operation was cancelled since, or the lid
-   * opened, as then somebody may reach in.
+   * opened.
    */
   watchChecks(kind = OPERATION): () => void {
-    const { ext } = this;
-    const isCancelled = ext.runs.watchCancel(kind);
-    const { lidState: wasOpen } = ext.deviceInfo;
+    const isCancelled = this.ext.runs.watchCancel(kind);
+    const assertNoHand = watchLid(this.ext);
     return () => {
       if (isCancelled()) throw waitAborted(OPERATION);
-      if (!wasOpen && ext.deviceInfo.lidState) throw lidOpened;
+      assertNoHand();
     };
   }
 

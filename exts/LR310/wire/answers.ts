@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { wholeVersion } from '@/ext-framework/contract/firmware';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { mapRuntimeMode, toState } from '../states';
 
@@ -12,11 +13,7 @@ export function toHours(seconds: unknown): number {
   return Number.isNaN(value) ? 0 : Math.round(value / 360) / 10;
 }
 
-/** Some firmware only tells the version of its laser service. */
-export function versionOf(firmware: unknown): string {
-  const { package_version: whole, zerore_d3_uradirazedaz: service } = recordOf(firmware);
-  return String(whole || service || '');
-}
+export const versionOf = (firmware: unknown): string => String(wholeVersion(recordOf(firmware)));
 
 export function mapMachineInfo(answer: Answer = {}): Answer {
   const { firmware, deviceName, ble, wlan, laserPower = 0, gcodeFormat = [] } = answer;

@@ -1,9 +1,8 @@
+import type { Point } from '@/canvas/geometry/types';
 import { HeldPointer, type PointerPlace } from '@/canvas/input/held-pointer';
 import { DELETE_BUTTON_HOVER_PX } from './cut-line-look';
 import { DeleteButton } from './delete-button';
 import type { PluginDisplay } from './view-drawing';
-
-export type Point = { x: number; y: number };
 
 interface LinePointer extends PointerPlace {
   client: Point;
@@ -32,8 +31,6 @@ interface Drag {
   pointer: HeldPointer;
   /** Where the line was. */
   from: number;
-  /** Where the pointer was, from the top. */
-  startY: number;
 }
 
 /** What fingers and the mouse do with cut lines: they drag one, or open the button that deletes it. */
@@ -77,7 +74,7 @@ export class CutLinePointer {
     if (this.drag) return;
     this.hideButton();
     const from = this.lines.linePositions[index]!;
-    this.drag = { index, pointer: new HeldPointer(event), from, startY: event.global.y };
+    this.drag = { index, pointer: new HeldPointer(event), from };
     this.lines.draw();
   }
 
@@ -88,9 +85,10 @@ export class CutLinePointer {
       if (pointerType === 'mouse') this.hover(this.lineBelow(global), client);
       return;
     }
+    if (!drag.pointer.drags(event)) return;
     // Only the way of the finger counts, not where on the line it is.
-    if (drag.pointer.drags(event))
-      lines.dragLine(drag.index, drag.from + (global.y - drag.startY) / lines.scale);
+    const way = global.y - drag.pointer.press.screen.y;
+    lines.dragLine(drag.index, drag.from + way / lines.scale);
   }
 
   private onRelease({ pointerId, client }: LinePointer): void {

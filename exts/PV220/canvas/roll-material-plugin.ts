@@ -1,11 +1,12 @@
 import type { CanvasView } from '@/canvas/core/canvas-context';
 import type { CanvasPlugin, PluginDisplayFactory } from '@/canvas/core/canvas-plugin';
 import type { ChannelEvents } from '@/canvas/core/channels';
+import type { Point } from '@/canvas/geometry/types';
 import { EventEmitter } from '@/common/events';
 import { CutLineEvent } from '../model/cut-line-events';
 import { drawCutLines } from './cut-line-drawing';
 import { CUT_LINE_OVERHANG, CUT_LINE_REACH, ICON_SIZE, LEAST_REACH } from './cut-line-look';
-import { CutLinePointer, type Point, type PointedLines } from './cut-line-pointer';
+import { CutLinePointer, type PointedLines } from './cut-line-pointer';
 import {
   batchOfCuts,
   type CutLineEntry,

@@ -5,7 +5,7 @@ import { askTogether, hearWhileAsking } from '@/ext-framework/core/reports/ask-t
 import { renewSettings } from '@/ext-framework/core/reports/renew-settings';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
 import { mergeInfos } from '../api/answers';
-import { takeHeight } from '../reports/cloud-topics';
+import { takeHeight } from '../reports/laser-reports';
 import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
 

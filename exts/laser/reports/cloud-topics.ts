@@ -4,10 +4,9 @@ import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { noteTask, parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
 import { readSettings } from '../api/answers';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { takeCameraValue } from './laser-reports';
+import { takeCameraValue, takeHeight } from './laser-reports';
 import { fieldsOf, numberOf } from './report-fields';
 
-type HeightTold = Pick<SabloMaxDevice, 'config' | 'emitExtMsg' | 'updateDeviceInfo'>;
 type TopicHandler = (ext: SabloMaxDevice, report: DeviceReport) => void;
 
 const STATUS = 'STATUS_CONTROLLER';
@@ -21,13 +20,6 @@ const onInfo: TopicHandler = (ext, { info }) => {
 const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {
   handleSocketInfo(ext, { level, module, type, info });
 };
-
-/** Takes the height of the head, in mm from the zero of the axis. */
-export function takeHeight(ext: HeightTold, z: number): void {
-  const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
-  ext.updateDeviceInfo({ thickness });
-  ext.emitExtMsg('ext:laserHead:z', { z, thickness });
-}
 
 /** What a laser reports through the cloud, by its topic. */
 export const cloudTopics: Readonly<Record<string, TopicHandler>> = {

@@ -17,6 +17,16 @@ export function takeCameraValue(ext: SabloMaxDevice, { info }: DeviceReport): un
   if (globalOffsetZ !== undefined) ext.updateDeviceInfo({ globalOffsetZ });
 }
 
+type HeightTold = Pick<SabloMaxDevice, 'config' | 'emitExtMsg' | 'updateDeviceInfo'>;
+
+/** Takes the height of the head, in mm from the zero of the axis, and tells it to the native screens. */
+export function takeHeight(ext: HeightTold, z: number, decimals = 1): void {
+  const unit = 10 ** decimals;
+  const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * unit) / unit);
+  ext.updateDeviceInfo({ thickness });
+  ext.emitExtMsg('ext:laserHead:z', { z, thickness });
+}
+
 /** The report says nothing about a job or frame that has begun since. */
 export function onMeasureCancelled(ext: SabloMaxDevice): undefined {
   if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: 'IDLE' });
@@ -129,13 +139,8 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     LASER_HEAD: {
       MODE_CHANGE(ext, { info }) {
         const z = numberOf(fieldsOf(info).z);
-        if (z !== undefined) {
-          // Rounded only to remove the noise of the subtraction.
-          const thickness = Number(Math.max(0, z - ext.config.PLANE_LOW_LIMIT).toFixed(3));
-          ext.updateDeviceInfo({ thickness });
-          // After a reconnect the native screens are told the height of that moment, and would keep it.
-          ext.emitExtMsg('ext:laserHead:z', { z, thickness });
-        }
+        // Rounded only to remove the noise of the subtraction.
+        if (z !== undefined) takeHeight(ext, z, 3);
         ext.emit('LASER_HEAD_MODE_CHANGE', { info });
       },
     },

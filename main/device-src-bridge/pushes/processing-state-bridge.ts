@@ -18,8 +18,6 @@ export class ProcessingStateBridge {
   private lastJob = '';
   /** For a running job, when it would have begun without its pauses; for all others, how long it has run. */
   private lastTime = 0;
-  /** In ms; 0 if it was unknown. */
-  private lastEstimate = 0;
   private told?: ProcessingStateSnapshot;
 
   constructor(
@@ -62,7 +60,6 @@ export class ProcessingStateBridge {
 
   private push(state: ProcessingStateSnapshot, failure: string): void {
     const { stage, isConnected, taskId, isLocalTask, isProcessing, uploadProgress, elapsedTimeMs } = state;
-    const estimateMs = 1000 * (state.estimatedTimeSec ?? 0);
     const told = `${stage} ${isConnected}`;
     const job = `${taskId} ${isLocalTask}`;
     // While a job is being sent, the stage may still be that of the job before.
@@ -74,13 +71,12 @@ export class ProcessingStateBridge {
     const isOtherTime =
       begunStages.includes(stage) && !isSending && Math.abs(time - this.lastTime) > TIME_STEP_MS;
     // A large job may already run when its estimate is ready.
-    const isOtherEstimate =
-      isProcessing && !isSending && Math.abs(estimateMs - this.lastEstimate) > TIME_STEP_MS;
+    const estimateStep = 1000 * ((state.estimatedTimeSec ?? 0) - (this.told?.estimatedTimeSec ?? 0));
+    const isOtherEstimate = isProcessing && !isSending && Math.abs(estimateStep) > TIME_STEP_MS;
     if (told === this.lastState && !isOtherJob && !isOtherTime && !isOtherEstimate) return;
     this.lastState = told;
     this.lastJob = job;
     this.lastTime = time;
-    this.lastEstimate = estimateMs;
     this.told = state;
     void tellNative((to) => to.processingState({ ...state }), failure);
   }

@@ -1,5 +1,6 @@
 import { canonicalExtId } from '@/common/instance-id';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { wholeVersion } from '@/ext-framework/contract/firmware';
 
 /** What machines answer when they are asked who they are. */
 export interface ReportedInfo {
@@ -14,9 +15,7 @@ export interface ReportedInfo {
   deviceCode?: string;
 }
 
-export function firmwareVersion({ firmware }: ReportedInfo): string {
-  return firmware?.package_version || firmware?.zerore_d3_uradirazedaz || '';
-}
+export const firmwareVersion = ({ firmware }: ReportedInfo) => (firmware ? wholeVersion(firmware) : '');
 
 /** The info record of a machine. `known` holds the fields that the two protocols tell differently. */
 export function toDeviceInfo(
