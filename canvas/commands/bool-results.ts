@@ -15,6 +15,7 @@ import { windForward, windHoles } from '../geometry/contour-direction';
 import { FillRule } from '../geometry/fill-rule';
 import { toKitTransform } from '../geometry/kit-paths';
 import { IDENTITY, relativeMatrix } from '../geometry/matrix';
+import { parsePathString } from '../geometry/path-data';
 import type { Matrix, Point } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
@@ -63,7 +64,8 @@ const outlineText = (display: OutlinedDisplay): string =>
   display instanceof ComposedDisplay
     ? display
         .componentToPaths(false)
-        .map(({ path, fillRule }) => windForward(fillRule === FillRule.EVENODD ? windHoles(path) : path))
+        .map(({ path, fillRule }) => parsePathString(fillRule === FillRule.EVENODD ? windHoles(path) : path))
+        .map(windForward)
         .join('')
     : display.toPathData().toString();
 

@@ -47,10 +47,10 @@ export function windHoles(text: string): string {
  * Turns the path in the same direction as `windHoles` turns areas. If overlapping areas with opposite directions were joined
  * to one path, it would have a hole there.
  */
-export function windForward(text: string): string {
-  const contours = [...parsePathString(text).iterateContoursAsPathData()];
-  if (contours.reduce((sum, contour) => sum + doubledArea(contour), 0) >= 0) return text;
-  return PathData.fromCommands(contours.flatMap(({ commands }) => reverseContour(commands))).toString();
+export function windForward(path: PathData): PathData {
+  const contours = [...path.iterateContoursAsPathData()];
+  if (contours.reduce((sum, contour) => sum + doubledArea(contour), 0) >= 0) return path;
+  return PathData.fromCommands(contours.flatMap(({ commands }) => reverseContour(commands)));
 }
 
 const directionOf = (contour: PathData) => Math.sign(doubledArea(contour));

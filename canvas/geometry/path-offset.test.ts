@@ -1,11 +1,14 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { loadPathGeometryKit } from '../kit/path-kit';
 import { sampleFontData } from '../text/sample-font';
-import { BoolComputeService, BoolOp } from './bool-op';
+import { BoolComputeService, BoolOp, type BoolOperation, boolOp } from './bool-op';
+import { FillRule } from './fill-rule';
 import { pathArea } from './path-area';
 import { parsePathString } from './path-data';
 import { isUsePotrace, offsetPath, offsetPathSync, type PathObject } from './path-offset';
 import { getOutlinePath, getOutlinePathSync } from './path-outline';
+import { runNow } from './steps';
+import { uniteWhole } from './whole-union';
 
 beforeAll(loadPathGeometryKit);
 
@@ -90,6 +93,25 @@ test.each([
 ])('whether an outline is traced from a picture: %s', (_, width, height, offset, type, expected) => {
   const path = { data: parsePathString(SQUARE) };
   expect(isUsePotrace({ path, offset, display: { type, width, height } })).toBe(expected);
+});
+
+test('the outline of a letter has no notches', () => {
+  // The foot of an A, reduced to what made the kit lose a part of the stroke.
+  const dataSource =
+    'M4,3Q27,-7 24,-7Q21.34,-2.01 21.34,-0.3Q21.3,0.9 22.1,0.9Q23.1902,0.1778 23.2918,0.1778Q23,0 23,0Q23.3426,0.1778 23.2918,0.1778Q23.1648,0.635 22.5425,1.0033Q21.9,1.4 21.2,1.4Q20,-3 22,-7';
+  const [outline] = getOutlinePathSync({
+    ...{ dataSource, pathOrigin: [{ type: 'TEXT', width: 20, height: 15 }], offset: 1, join: 'round' },
+  }).outlinePath;
+  expect(pathArea(outline!)).toBeCloseTo(71.4, 1);
+});
+
+test('a union that lost a letter is made again', () => {
+  let tries = 0;
+  const compute = ({ pathInfos, ...operation }: BoolOperation) =>
+    boolOp({ ...operation, pathInfos: pathInfos.slice(tries++ ? 0 : 1) });
+  const letters = ['M0 0H9V9H0Z', 'M8 0H17V9H8Z'].map((dPath) => ({ dPath, fillRule: FillRule.NONZERO }));
+  const { dPath, fillRule } = runNow(uniteWhole(letters, compute));
+  expect(pathArea(dPath, fillRule)).toBeCloseTo(17 * 9, 3);
 });
 
 test('dense paths are traced', () => {

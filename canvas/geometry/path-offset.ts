@@ -9,6 +9,7 @@ import { log } from './log';
 import { PathData, parsePathString } from './path-data';
 import { type Later, runLater, runNow, type Steps, settled } from './steps';
 import type { Size } from './types';
+import { simplifyWhole } from './whole-union';
 
 /** What has to be known of a path's display to choose how its offset is computed. */
 export interface PathOrigin extends Size {
@@ -151,11 +152,12 @@ function generateStrokeBySkia(
       if (!isLastResort && line.toCmds().length > most) return undefined;
     }
     const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) }, keep);
-    if (!stroke.simplify()) {
-      log.warn('The kit could not stroke a path:', path.data.toString());
-      return undefined;
-    }
-    return toResult(stroke);
+    // Checking takes long where many lines cross. In letters, few do.
+    const isLetter = path.originDisplay?.type === 'TEXT';
+    const outline = isLetter ? simplifyWhole(stroke, keep) : stroke.simplify();
+    if (outline) return toResult(outline);
+    log.warn('The kit could not stroke a path:', path.data.toString());
+    return undefined;
   });
 }
 

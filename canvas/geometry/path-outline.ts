@@ -1,13 +1,14 @@
 import { createPauses } from '@/common/slices';
-import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
+import { type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
 import { windHoles } from './contour-direction';
 import { FillRule } from './fill-rule';
 import { toKitStrokeOptions } from './kit-paths';
 import { log } from './log';
 import { parsePathString } from './path-data';
 import { isUsePotrace, offsetSteps, type PathObject, type PathOrigin } from './path-offset';
-import { type Later, runLater, runNow, type Steps, settled } from './steps';
+import { type Later, runLater, runNow, type Steps } from './steps';
 import { strokeTraceByPotrace } from './stroke-trace';
+import { uniteWhole } from './whole-union';
 
 export interface OutlineOptions {
   dataSource?: string | unknown[];
@@ -78,11 +79,7 @@ function* outlineSteps(
         const isTraced = usePotrace ?? isUsePotrace({ path, offset });
         results.push(yield* offsetSteps(path, options, isTraced, compute));
       }
-      const union: BoolOperation = {
-        op: BoolOp.UNION,
-        pathInfos: results.map(({ dPath, fillRule }) => [dPath, null, fillRule]),
-      };
-      const outline = yield* settled(compute(union));
+      const outline = yield* uniteWhole(results, compute);
       outlinePath.push(outline.fillRule === FillRule.EVENODD ? windHoles(outline.dPath) : outline.dPath);
     }
   } catch (error) {

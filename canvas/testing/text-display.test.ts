@@ -80,6 +80,14 @@ describe('a text', () => {
     expect(text.missingSigns).toEqual(['B']);
   });
 
+  it('has no holes where its letters overlap, though the font draws one of them backwards', () => {
+    const { glyphData, ...font } = show({ text: 'A' }).fontData!;
+    const square = (dPath: string) => ({ ...glyphData!.A!, dPath, advanceWidth: 8 });
+    const squares = { a: square('M0 0H9V-9H0Z'), b: square('M0 0V-9H9V0Z') };
+    const text = show({ text: 'ab', fontData: { ...font, glyphData: squares } });
+    expect(pathArea(text.toPathData().toString())).toBeCloseTo(17 * 9);
+  });
+
   it('keeps the displays of signs that stay', () => {
     const text = show({ text: 'ABBA' });
     const before = [...text.computedSVG];
@@ -205,6 +213,15 @@ describe('a welded text', () => {
     const [outline] = text.computedSVG;
     expect(outline!.toPathData().toPathInfo().contours).toBe(4);
     expect(outline!.enableFill).toBe(false);
+  });
+
+  it('keeps letters that are mere lines, also on a phone that lacks their font', async () => {
+    const { glyphData, ...font } = show({ text: 'A' }).fontData!;
+    const l = { ...glyphData!.A!, dPath: 'M0 0V-9V0Z' };
+    const fontData = { ...font, glyphData: { ...glyphData, l } };
+    const text = show({ text: 'Al', fontData, style: { fontFamily: 'Lost', isWeld: true } });
+    await text.asyncRenderComputeTask();
+    expect(signsOf(text)).toEqual(['A', 'l']);
   });
 });
 

@@ -128,9 +128,14 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
     return this.isWeld && !this.isWeldDisabled && !isWeldCompute && weldSVG.length > 0;
   }
 
+  /** A phone that lacks a single-line font doesn't know it as such. A union of its signs would be empty. */
+  private get wouldLoseLines(): boolean {
+    return !this.isSingleLine && this.signs.some(({ hasBareLines }) => hasBareLines);
+  }
+
   weldRun(): void {
     if (!this.isWeld || this.isWeldDisabled) return;
-    if (this.signs.length === 0) this.weldModule.clear();
+    if (this.signs.length === 0 || this.wouldLoseLines) this.weldCancel();
     else if (this._weldMode === 'sync') {
       this.weldModule.weldSync(...this.weldArguments);
       this.showWeld();
@@ -178,7 +183,7 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
   /** Makes sure that the merged outline is ready before the text is painted or sent in a job. */
   override async asyncRenderComputeTask(): Promise<void> {
     await super.asyncRenderComputeTask();
-    if (!this.isWeld || this.isWeldDisabled || this.canWeld) return;
+    if (!this.isWeld || this.isWeldDisabled || this.canWeld || this.wouldLoseLines) return;
     // Doesn't start a new merge while one is running: that would cancel the one that a job waits for, and the job would get
     // the separate signs.
     if (!this.weldModule.isWeldCompute) await this.weldOperation();

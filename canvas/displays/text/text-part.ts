@@ -1,6 +1,9 @@
 import type { RenderLayer } from 'pixi.js';
+import { windForward } from '../../geometry/contour-direction';
 import { invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
+import type { PathData } from '../../geometry/path-data';
 import { boundsToRect, pointsBounds, rectCorners } from '../../geometry/rects';
+import { polygonArea } from '../../geometry/segments';
 import type { Matrix } from '../../geometry/types';
 import type { DisplayStyle } from '../../vocab/display-style';
 import { DisplayType } from '../../vocab/display-types';
@@ -8,6 +11,14 @@ import type { GradientArea } from '../gradient-canvas';
 import { type KGraphic, withoutZeroSide } from '../k-graphic';
 import { PathDisplay } from '../path-display';
 import { scaleAndSkew } from '../print-stroke';
+
+/** In square millimetres. */
+const NO_AREA = 1e-6;
+/** In millimetres, at the size of the font data. Many fonts contain specks that nobody sees. */
+const SPECK = 0.1;
+
+const isBareLine = (contour: readonly number[]): boolean =>
+  polygonArea(contour) < NO_AREA && contour.some((value, at) => Math.abs(value - contour[at % 2]!) > SPECK);
 
 /** What a part needs from its text. */
 export interface PartOwner extends KGraphic {
@@ -24,6 +35,8 @@ export interface PartOwner extends KGraphic {
 export class TextPart extends PathDisplay {
   /** False for outlines that are mere lines. */
   canFill = true;
+  private drawn?: PathData;
+  private wound?: PathData;
 
   constructor(
     private readonly owner: PartOwner,
@@ -33,6 +46,17 @@ export class TextPart extends PathDisplay {
     this.type = DisplayType.PATH;
     this.eventMode = 'none';
     this.follow();
+  }
+
+  /**
+   * In some fonts, a few letters are drawn in the opposite direction. Where they touch their neighbours, the path of the
+   * whole text would have holes.
+   */
+  override get pathData(): PathData {
+    const drawn = super.pathData;
+    if (drawn !== this.drawn) this.wound = windForward(drawn);
+    this.drawn = drawn;
+    return this.wound!;
   }
 
   /** Takes over the text's style. `reDraw` then shows it. */
@@ -45,6 +69,12 @@ export class TextPart extends PathDisplay {
     this.layerTag = text.layerTag;
     this.layerColor = text.layerColor;
     this.isHighlight = text.isHighlight;
+  }
+
+  /** Whether some lines have no area, so that a union would lose them. */
+  get hasBareLines(): boolean {
+    const contours = this.shape?.contours ?? [];
+    return contours.length > 0 && (!this.isClosePath || contours.some(isBareLine));
   }
 
   /** Keeps the stroke's width when the text is scaled. */
