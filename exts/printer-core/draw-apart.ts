@@ -1,5 +1,5 @@
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
-import { copyFile, lastPart, listFolder } from './folders';
+import { copyFolder, lastPart, listFolder } from './folders';
 import { filesOf } from './phone';
 
 type Owner = Parameters<typeof listFolder>[0] & { readonly basePath: string; readonly id: string };
@@ -13,7 +13,7 @@ async function move(ext: Owner, source: string, target: string): Promise<void> {
   // The answer may get lost, so the files themselves are checked.
   await files.rename(source, target).catch(() => undefined);
   const isMoved = (await files.exists(target)) && !(await files.exists(source));
-  if (!isMoved) await copyFile(ext, source, target);
+  if (!isMoved) await copyFolder(ext, source, target);
 }
 
 /**

@@ -1,6 +1,7 @@
 import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import type { FileHelper } from '@/ext-framework/contract/file-service';
+import { isCutOff } from '@/ext-framework/processing/job/task-files';
 import { filesOf } from './phone';
 
 interface Owner {
@@ -29,6 +30,14 @@ function writeChecked(ext: Owner, path: string, write: () => Promise<unknown>): 
 }
 
 export const copyFile = (ext: Owner, source: string, target: string): Promise<void> =>
+  writeChecked(ext, target, async () => {
+    const files = filesOf(ext);
+    await files.copy(source, target);
+    if (await isCutOff(files, source, target)) throw new Error(`The copy of ${lastPart(source)} is cut off.`);
+  });
+
+/** The size of a folder doesn't tell whether its copy is complete. */
+export const copyFolder = (ext: Owner, source: string, target: string): Promise<void> =>
   writeChecked(ext, target, () => filesOf(ext).copy(source, target));
 
 /** Removes the old file first: a full phone may report a write that it hasn't done, and the old file would be printed. */

@@ -4,15 +4,23 @@ import type { FileHelper } from '../../contract/file-service';
 
 type CopyingFiles = Pick<FileHelper, 'copy' | 'getFileSize' | 'removeSync'>;
 
+/** A full phone may answer as if it had copied everything, so the sizes are compared. Without sizes the answer counts. */
+export async function isCutOff(
+  files: Pick<FileHelper, 'getFileSize'>,
+  source: string,
+  copy: string,
+): Promise<boolean> {
+  const sizeOf = async (path: string) =>
+    Number.parseFloat(String(await files.getFileSize?.(path).catch(() => undefined)));
+  const [whole, copied] = await Promise.all([sizeOf(source), sizeOf(copy)]);
+  return copied < whole;
+}
+
 /** Throws for an incomplete copy: half a program would be burnt like a whole one. */
 export const copyWhole = (files: CopyingFiles, source: string, target: string): Promise<unknown> =>
   writeWhole(files, target, async () => {
     const answer = await files.copy(source, target);
-    // A full phone may answer as if it had copied everything, so the sizes are compared. Without sizes the answer counts.
-    const sizeOf = async (path: string) =>
-      Number.parseFloat(String(await files.getFileSize?.(path).catch(() => undefined)));
-    const [whole, copied] = await Promise.all([sizeOf(source), sizeOf(target)]);
-    return copied < whole ? false : answer;
+    return (await isCutOff(files, source, target)) ? false : answer;
   });
 
 /** Copies the named files from one folder to another. Both paths end with a slash. Missing files are skipped. */

@@ -19,6 +19,7 @@ export class MemoryFiles {
     if (!content) throw new Error(`no file ${path}`);
     return content;
   };
+  getFileSize = async (path: string) => (await this.read2Blob(path)).size;
   read2Buffer = async (path: string) => (await this.read2Blob(path)).arrayBuffer();
   read2JSON = async (path: string) => JSON.parse(await (await this.read2Blob(path)).text());
   readdirSync = async (folder: string) => [

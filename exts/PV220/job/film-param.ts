@@ -4,6 +4,7 @@ import { loadImage } from '@/canvas/displays/bitmap/load-image';
 import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
+import { copyFile } from '../../printer-core/folders';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { placeOnFilm, stripWidths } from '../../printer-core/side-strips';
 import { uvFiles } from '../model/files';
@@ -59,7 +60,7 @@ export async function getDTFParam(
   }
   const { whiteLayerImgName, retainedWhiteImgName } = pictures;
   const layers = filmLayersOf(settings, Boolean(retainedWhiteImgName));
-  await bringPictures(filesOf(ext), folder, pictures, settings.mode === 'DTG_PRINT');
+  await bringPictures(ext, folder, pictures, settings.mode === 'DTG_PRINT');
   if (!whiteLayerImgName && layers.some(({ inkMode }) => inkMode === 'W')) {
     throw new Error(
       `${TAG} 层描述包含白墨层但整图未产出 whiteLayer.png（检查 whiteInkLayer / binaryImg 配置）`,
@@ -86,11 +87,12 @@ export async function getDTFParam(
 const isComplete = (pictures: Partial<FilmPictures>): pictures is FilmPictures => Boolean(pictures.imgName);
 
 async function bringPictures(
-  files: PrinterFiles,
+  ext: UvPrinter,
   folder: string,
   { imgName, whiteLayerImgName, retainedWhiteImgName }: FilmPictures,
   isTurned: boolean,
 ): Promise<void> {
+  const files = filesOf(ext);
   const pictures = [
     [imgName, 'source.png'],
     [whiteLayerImgName, uvFiles.whiteLayer],
@@ -99,10 +101,10 @@ async function bringPictures(
   for (const [name, wantedName] of pictures) {
     if (!name) continue;
     const [source, target] = [`${folder}/dtf/${name}`, `${folder}/${ELEMENT}/${wantedName}`];
-    const turned = isTurned ? await turnPicture(files, source) : undefined;
-    await writeWhole(files, target, () =>
-      turned ? files.write(target, turned) : files.copy(source, target),
-    );
+    if (isTurned) {
+      const turned = await turnPicture(files, source);
+      await writeWhole(files, target, () => files.write(target, turned));
+    } else await copyFile(ext, source, target);
   }
 }
 

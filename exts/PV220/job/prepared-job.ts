@@ -79,9 +79,11 @@ export class PreparedJob {
     if (this.isFilm) return true;
     const files = filesOf(this.ext);
     const names = this.uvElements.flatMap(({ processingType, reliefPara }) => {
-      const { layerDes, imgName, depthName } = reliefPara;
+      const { layerDes, imgName, depthName, output_name, layerCount } = reliefPara;
       // The printer slices raised elements itself, so it needs their pictures.
-      return isRaisedKind(processingType) ? [layerDes, imgName, depthName] : [layerDes];
+      if (isRaisedKind(processingType)) return [layerDes, imgName, depthName];
+      // Of flat ones it gets only the slices. On a full phone the slicer may report success without them.
+      return [layerDes, ...Array.from({ length: layerCount }, (_, at) => `${output_name}/${at}.png`)];
     });
     const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
     return found.every(Boolean);

@@ -190,14 +190,32 @@ describe('a design that can not be printed', () => {
     await expect(goOn(20)).rejects.toMatchObject({ key: 'height' });
   });
 
-  test.each(['', '/uv/0_a/depth.png'])('because its files are gone, is not sent: %s', async (path) => {
+  test.each([
+    ['VECTOR_RELIEF_PRINT', ''],
+    ['VECTOR_RELIEF_PRINT', '/uv/0_a/depth.png'],
+    ['VECTOR_PRINT', '/uv/0_a/layers/1.png'],
+  ])('because its files are gone, is not sent: %s%s', async (processingType, path) => {
     const { ext, files, processing, createTask } = await openOnPrinter({
       mode: 'UV_PRINT',
-      elements: [box('a', { processingType: 'VECTOR_RELIEF_PRINT' })],
+      elements: [box('a', { processingType })],
     });
     await processing.parseData(parse);
+    expect(await files.exists(ext.previewPath + path)).toBe(true);
     await files.removeSync(ext.previewPath + path);
     await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
+    expect(createTask).not.toHaveBeenCalled();
+  });
+
+  test('because a full phone has copied only a part of its picture, is not sent', async () => {
+    const { files, processing, createTask } = await openOnPrinter({
+      mode: 'DTF_PRINT',
+      elements: [box('a')],
+    });
+    await processing.parseData(parse);
+    vi.spyOn(files, 'copy').mockImplementation(async (source, target) =>
+      files.write(target, (await files.read2Blob(source)).slice(0, 100)),
+    );
+    await expect(processing.createPrintingTask()).rejects.toThrow('cut off');
     expect(createTask).not.toHaveBeenCalled();
   });
 

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, truncate } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
@@ -391,6 +391,18 @@ test.each([
   await phone.files.remove(`${prepared.replace(/prepared$/, place)}/whiteLayer.png`);
   expect(await ext.processManager.startRipProcessForKws(start)).toBeNull();
   if (sent) await ext.processManager.cancel(sent.taskId);
+});
+
+test('a design is not printed when a full phone has copied only a part of its white picture', async () => {
+  const ext = await startApp('PV210');
+  const { copy } = ext.fileHelper;
+  const copied = vi.spyOn(ext.fileHelper, 'copy').mockImplementation(async (source, target) => {
+    await copy(source, target);
+    if (target.endsWith('whiteLayer.png')) await truncate(phone.files.onDisk(target), 100);
+  });
+  onTestFinished(() => copied.mockRestore());
+  await expect(prepare(ext)).rejects.toThrow('whiteLayer.png is cut off');
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
 test('"print again" after a finished print does not repeat another one that was cancelled meanwhile', async () => {

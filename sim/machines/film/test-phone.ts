@@ -60,6 +60,7 @@ export async function startTestPhone(): Promise<TestPhone> {
       unzipGzToDir: (archive: string, folder: string) => extractTarGz(files.onDisk(archive), files, folder),
       rename: async (path: string, newPath: string) =>
         rename(files.onDisk(path), await files.target(newPath)),
+      getFileSize: async (path: string) => (await stat(files.onDisk(path))).size,
       removeSync: (path: string) => files.remove(path),
       readdirSync: (path: string) => readdir(files.onDisk(path)),
       read2JSON: async (path: string) => JSON.parse(String(await read(path))),
