@@ -395,8 +395,11 @@ test.each([
     }
     return send!(request);
   });
+  const tell = vi.spyOn(ext, 'emitError');
   await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.break_operation');
   expect(steps).toEqual([]);
+  // Least of all that the material is measured.
+  expect(tell).not.toHaveBeenCalled();
 });
 
 test.each([

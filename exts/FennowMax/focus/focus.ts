@@ -130,7 +130,8 @@ export class Focus {
       // The same height as before may now have been measured on another support.
       const { measured } = this;
       if (thickness === measured.value?.height) measured.amend({ support: ext.fitted.support });
-      ext.emitError('device.measure_guide.auto_measurement_success', 'success');
+      // A cancelled focus doesn't give the job this thickness.
+      if (!signal.aborted) ext.emitError('device.measure_guide.auto_measurement_success', 'success');
       this.breakMeasureStatus = false;
       return thickness;
     } catch (error) {
