@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isSameData } from '@/common/plain-data';
 import { AsyncQueue } from '@/common/queue';
-import { startLimit } from '@/common/timing';
+import { hasPassed, startLimit } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
@@ -96,7 +96,7 @@ export abstract class LentStates {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
         await this.giveBack(state, loan, byItsRun);
         // A change that the machine has not answered may still be on its way, and would set the state once more.
-        const isOnItsWay = Date.now() - (unansweredAt(loan) ?? 0) < HELD_BACK_MS;
+        const isOnItsWay = !hasPassed(HELD_BACK_MS, unansweredAt(loan) ?? 0);
         if (loan.isUrgent && isOnItsWay) this.tryAgainLater();
         else this.drop(name);
       } catch (error) {

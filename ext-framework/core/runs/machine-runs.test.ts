@@ -364,3 +364,17 @@ test.each([
     expect(isOn).toBe(true);
   },
 );
+
+test('a light that may still be on is not switched off for months after the clock was set back', async () => {
+  const { light, runs } = setUp();
+  const write = vi.fn(async () => {});
+  write.mockRejectedValueOnce(new Error('the link is lost'));
+  const run = runs.begin('measure');
+  await run.borrow({ ...light, isUrgent: true, current: undefined, write }, 90).catch(() => undefined);
+  vi.setSystemTime(Date.now() - 86_400_000);
+  await run.end();
+  await vi.advanceTimersByTimeAsync(120_000);
+  const { length } = write.mock.calls;
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(write).toHaveBeenCalledTimes(length);
+});
