@@ -1,9 +1,12 @@
 import type { Container } from 'pixi.js';
+import { isSameData, pickFields } from '@/common/plain-data';
+import type { PlainRecord } from '@/common/records';
 import { sleep, succeeds, withTimeout } from '@/common/timing';
 import type { CanvasModes } from '../core/canvas-context';
 import { orderStep } from '../core/display-order';
 import type { GroupEntry } from '../core/tables';
 import { getMaskObject } from '../displays/bitmap/bitmap-mask';
+import { neutralImageAttributes } from '../displays/bitmap/image-attributes';
 import type { Display } from '../displays/display';
 import { matrixIn } from '../displays/transforms';
 import { matrixToArray } from '../geometry/matrix';
@@ -82,18 +85,24 @@ export function assertUnchanged(displays: readonly Display[]): void {
 /** Selecting a display may change its transform by rounding errors up to this. */
 const SAME_STATE = 1e-4;
 
+/** The host may set the address of a photo at any time, which changes nothing that is seen. */
+const { currentUrl: _url, ...effects } = neutralImageAttributes();
+
+/** The fields that a user can change without moving the display. */
+const LOOK = ['layerTag', 'displayStyle', ...Object.keys(effects)];
+
 /** The state of a display when it was read. */
 export interface ReadDisplay {
   display: Display;
   state: number[];
-  layer?: string;
+  look: PlainRecord;
 }
 
 export function noteRead(display: Display, view: Container): ReadDisplay {
   const { width, height } = display.getLocalBounds();
-  const kind = [display.isFill, !!getMaskObject(display)].map(Number);
+  const kind = [display.isFill, display.visible, !!getMaskObject(display)].map(Number);
   const state = [...matrixToArray(matrixIn(display, view)), width, height, ...kind];
-  return { display, state, layer: display.layerTag };
+  return { display, state, look: pickFields(display as unknown as PlainRecord, LOOK) };
 }
 
 /**
@@ -107,9 +116,10 @@ export function assertNoEdit({ curSubEditMode }: Pick<CanvasModes, 'curSubEditMo
 /** Fails if a display has changed since it was read. The job would mix the old design with the new one. */
 export function assertStillAsRead(read: readonly ReadDisplay[], view: Container): void {
   assertUnchanged(read.map(({ display }) => display));
-  const isChanged = read.some(({ display, state, layer }) => {
+  const isChanged = read.some(({ display, state, look }) => {
     const now = noteRead(display, view);
-    return now.layer !== layer || now.state.some((value, at) => !approxEqual(value, state[at]!, SAME_STATE));
+    const isMoved = now.state.some((value, at) => !approxEqual(value, state[at]!, SAME_STATE));
+    return isMoved || !isSameData(now.look, look);
   });
   if (isChanged) throw designChanged();
 }

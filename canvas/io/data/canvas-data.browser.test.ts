@@ -243,7 +243,7 @@ test('a design that changes while it is read gives no half job', async () => {
   // Otherwise the job would contain the picture in its old state, and the other shape in its new one.
   canvas.addDisplayToContainerByJSON([{ type: 'RECT', width: 10, height: 10 }]);
   canvas.selectAll();
-  for (const change of [{ x: 40 }, { layerTag: '#fe0002', layerColor: '#fe0002' }]) {
+  for (const change of [{ x: 40 }, { layerTag: '#fe0002', layerColor: '#fe0002' }, { brightness: 20 }]) {
     const dataImageExport = async () => {
       canvas.updateSelectedAttributes(change);
       return '';

@@ -43,12 +43,17 @@ export function formerAttributes({ scene, view }: CanvasContext, id: string): Fo
 }
 
 /** Loads the new content above the old one. If it can't be read, this fails, and the old display stays. */
-async function load(context: CanvasContext, item: DynamicDisplay, former: FormerAttributes) {
+async function load(context: CanvasContext, item: DynamicDisplay, readFormer: () => FormerAttributes) {
   const { base64, svg } = item.sourceData!;
   const names = item.type === 'BITMAP' ? [...INHERITED, ...OF_PICTURES] : INHERITED;
-  const displayJSON = pickFields(former as unknown as Record<string, unknown>, names) as DisplayPatch;
   const sourceData = item.type === 'BITMAP' ? await loadImage(base64!) : parseSvg(svg!);
-  const options = { displayJSON, ignoreUpdateZOrder: true };
+  const options = {
+    /** Read when the content is loaded, as the user may have hidden the old one meanwhile. */
+    get displayJSON() {
+      return pickFields(readFormer() as unknown as Record<string, unknown>, names) as DisplayPatch;
+    },
+    ignoreUpdateZOrder: true,
+  };
   const [displays] = await loadResources(context, [{ sourceData: sourceData as never, options }]);
   if (displays?.length === 0) throw new Error('The new content shows nothing');
   // Undefined if another project has been opened meanwhile.
@@ -89,18 +94,20 @@ export async function replaceContent(
   old: Display[],
   item: DynamicDisplay,
 ): Promise<Display[]> {
-  const former = item.originAttr ?? formerAttributes(context, item.id);
-  if (!item.sourceData || !former || old.length === 0) return [];
+  const atFirst = item.originAttr ?? formerAttributes(context, item.id);
+  if (!item.sourceData || !atFirst || old.length === 0) return [];
+  const readFormer = () => item.originAttr ?? formerAttributes(context, item.id) ?? atFirst;
   const { changes, selection, view } = context;
-  const { groupBounds: box } = former;
   const isThere = () => old.some(({ destroyed }) => !destroyed);
   const wasThere = isThere();
-  const next = item.type === 'TEXT' ? old : await load(context, item, former);
+  const next = item.type === 'TEXT' ? old : await load(context, item, readFormer);
   if (next.length === 0 || (wasThere && !isThere())) {
     // The user has removed the display meanwhile.
     removeDisplays(context, next, { needEmit: false });
     return [];
   }
+  const former = readFormer();
+  const { groupBounds: box } = former;
   changes.run({ displays: next, attributes: 'all', needRecord: false }, () => {
     if (item.type === 'TEXT') {
       rewriteText(context, next, item, box);

@@ -120,6 +120,18 @@ test('of two pictures for one place the last stays, and a picture for a removed 
   expect(idsLeft()).toEqual(['other']);
 });
 
+test('a picture that is moved and hidden while the next one is loading stays there, and stays hidden', async () => {
+  const sourceData = { imgSize: { width: 40, height: 20 }, base64: picture(40, 20) };
+  const replacing = canvas.updateDynamicDisplay([{ id: 'one', type: 'BITMAP', sourceData }]);
+  await Promise.resolve();
+  canvas.selectSpecDisplays(['one']);
+  canvas.updateSelectedAttributes({ x: 70 });
+  canvas.toggleVisibleStateByIds(['one']);
+  await replacing;
+  expect(box('one')).toEqual([70, 30, 40, 20]);
+  expect(canvas.getMultiDisplayJSON('all').find(({ id }) => id === 'one')).toMatchObject({ visible: false });
+});
+
 test('a drawing of several shapes is replaced as a whole by the next one, at the same height', async () => {
   const originAttr = canvas.getBatchDisplayAttr('one');
   const draw = (shapes: number) => {

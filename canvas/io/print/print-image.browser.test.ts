@@ -497,6 +497,12 @@ test('a print fails when a photo is removed while it is waited for', async () =>
   await expect(printing).rejects.toThrow('changed');
 });
 
+test('a shape that is hidden while the print is prepared gets no white ink either', async () => {
+  const printing = print({ binaryImg: { enabled: true, bitmapAreaType: 'bounds' } });
+  canvas.toggleVisibleStateByIds(['blue']);
+  expect(await printing).toMatchObject({ y: 20, height: 10 });
+});
+
 test('a small round gradient paints the ends of a long shape, too', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });

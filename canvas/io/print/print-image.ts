@@ -8,6 +8,7 @@ import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays'
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { imageToCanvas } from '../../displays/bitmap/image-conversion';
 import { assertTakesPixels, releaseCanvas } from '../../displays/bitmap/plain-canvas';
+import type { Display } from '../../displays/display';
 import type { Point, Rect, Size } from '../../geometry/types';
 import {
   assertNoEdit,
@@ -113,13 +114,16 @@ export async function exportPrintImg(
   const { objShot, binaryImg } = given;
   context.modes.finishCurMode();
   // Hidden and empty displays get no ink, and no white ink below them.
-  const query = resolveDisplays(context, given.query ?? 'all').filter(
-    (display) => display.isVaild() && (display.visible || objShot?.showHidden),
+  const isShown = ({ visible }: Display) => visible || !!objShot?.showHidden;
+  const asked = resolveDisplays(context, given.query ?? 'all').filter(
+    (display) => display.isVaild() && isShown(display),
   );
+  await loadingFonts(asked);
+  await whenComplete(asked);
+  assertUnchanged(asked);
+  // The user may have hidden some of them meanwhile.
+  const query = asked.filter(isShown);
   const options = { ...given, query };
-  await loadingFonts(query);
-  await whenComplete(query);
-  assertUnchanged(query);
   const read = flattenOutputElements(query).map((display) => noteRead(display, context.view));
   const shotRes = await shootToFit(context, options);
   assertWhole(query);
