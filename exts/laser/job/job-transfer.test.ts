@@ -143,26 +143,36 @@ test('old firmware gets its job though it counts the frame before it as a job', 
   expect(uploadGcode).toHaveBeenCalledOnce();
 });
 
-test.each([
-  ['percent', [0, 1, 50, 100]],
-  ['a fraction', [0, 0.01, 0.5, 1]],
-])('old firmware has a job only when all of it is sent, on a phone that tells %s', async (_, steps) => {
-  const seen: [share: number, isThere: boolean][] = [];
+/** Sends a job to old firmware by a phone that tells these steps. */
+function sendInSteps(steps: readonly number[], end: () => Promise<unknown>, note?: (share: number) => void) {
   const uploadGcode = async ({ onProgress }: { onProgress(progress: number): void }) => {
     for (const step of steps) onProgress(step);
-    return { code: 0 };
+    return end();
   };
   const ext = createFakeLaser(undefined, { deviceContext: { uploadGcode } });
   const { delivery } = ext;
   const job = { upload: delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
-  const onProgress = (share: number) => void seen.push([share, delivery.jobs.mayBeThere]);
-  await sendJobByPhone(ext, job, { onProgress });
-  expect(seen).toEqual([
-    [0, false],
-    [0.01, false],
-    [0.5, false],
-    [1, true],
-  ]);
+  return { delivery, sent: sendJobByPhone(ext, job, { onProgress: note }) };
+}
+
+test.each([
+  { told: 'percent', steps: [0, 1, 50, 100], shares: [0, 0.01, 0.5, 1] },
+  { told: 'percent from below 1', steps: [0.4, 2, 50, 100], shares: [0.4, 0.02, 0.5, 1] },
+  { told: 'a fraction', steps: [0, 0.01, 0.5, 1], shares: [0, 0.01, 0.5, 1] },
+])('old firmware has a job only when all of it is sent, on a phone that tells $told', async (phone) => {
+  const seen: [share: number, isThere: boolean][] = [];
+  const end = async () => ({ code: 0 });
+  const { delivery, sent } = sendInSteps(phone.steps, end, (share) =>
+    seen.push([share, delivery.jobs.mayBeThere]),
+  );
+  await sent;
+  expect(seen).toEqual(phone.shares.map((share) => [share, share === 1]));
+});
+
+test('old firmware may have a small job that was sent at one go, though its answer got lost', async () => {
+  const { delivery, sent } = sendInSteps([0, 1], () => Promise.reject(new Error('uploadGcode error')));
+  await expect(sent).rejects.toThrow();
+  expect(delivery.jobs.mayBeThere).toBe(true);
 });
 
 test('a job that has waited for a stop goes to the present address of old firmware', async () => {

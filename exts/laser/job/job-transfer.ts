@@ -133,7 +133,8 @@ const isAtTask = ({ delivery, deviceInfo }: LaserWith<'delivery'>, taskId: strin
 function shareReader(): (progress: number) => number {
   let isFraction = false;
   return (progress) => {
-    isFraction ||= progress > 0 && progress < 1;
+    // Percentages may also begin below 1.
+    if (progress > 0 && progress !== 1) isFraction = progress < 1;
     return isFraction ? progress : progress / 100;
   };
 }
@@ -158,6 +159,7 @@ export function orderByPhone(
     const url = `${baseUrl}${place}?${order.join('&')}`;
     const transfer = new PhoneTransfer(upload.signal, onWhole);
     const readShare = shareReader();
+    let last = 0;
     const followed = {
       ...options,
       // Checked again, as the phone sends one job at a time and may still be sending that of another machine.
@@ -167,14 +169,20 @@ export function orderByPhone(
       },
       onCancel: transfer.onCancel,
       onProgress(progress: number) {
+        last = progress;
         const share = readShare(progress);
         transfer.follow(share);
         onProgress?.(share);
       },
     };
-    const sending = ext.uploadGCodeByNative({ url, path, options: followed }) as Promise<
+    const sent = ext.uploadGCodeByNative({ url, path, options: followed }) as Promise<
       PhoneAnswer | undefined
     >;
+    const sending = sent.catch((error) => {
+      // A small job may be sent at one go. Then this was the whole, and the machine may begin.
+      if (last === 1 && !upload.isCancelled) transfer.follow(1);
+      throw error;
+    });
     const answer = await transfer.settle(sending).catch((error) => {
       throw isNotSent(error?.cause) || isOrderLapsed(error?.cause) ? error.cause : error;
     });

@@ -69,7 +69,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   /** The last channel is lost. */
   disconnectHandler?: (close: CloseRecord) => void;
   /** Called again and again while only the cloud reaches the machine. */
-  onLocalMissed?: () => Promise<void>;
+  onLocalMissed?: () => void;
   onScheduleReconnect?: () => void;
   onCancelReconnect?: () => void;
 

@@ -12,7 +12,7 @@ export interface RecoveringConnection {
   /** Builds the LAN channel when the machine answers there. */
   recoverLocalChannel(): Promise<void>;
   onLocalRecovered(): void;
-  onLocalMissed?: () => Promise<void>;
+  onLocalMissed?: () => void;
 }
 
 /** Looks again and again whether a machine is back on the LAN. */
@@ -46,7 +46,7 @@ export class LocalRecoveryWatch {
     if (!connection.shouldProbeLocalRecovery()) return this.stop('降级态已解除');
     try {
       await connection.recoverLocalChannel();
-      if (!connection.isLocalConnected) await connection.onLocalMissed?.();
+      if (!connection.isLocalConnected) connection.onLocalMissed?.();
     } catch (error) {
       connection.logger.error('[局域网恢复守望] 探测异常', error);
     }

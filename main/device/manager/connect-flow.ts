@@ -242,7 +242,9 @@ export class ConnectFlow {
     const previous = ext.connector as DeviceConnector | undefined;
     const session = new ExtSession(key, ext, connector, device, this.options);
     session.attach(devices.aoaIp);
-    connector.onLocalMissed = () => this.takeCable(ext);
+    connector.onLocalMissed = () => {
+      this.followCable(ext, connector).catch((error) => logger.error('cable', failureRecord(error)));
+    };
     if (previous && previous !== connector) connections.release(previous);
     session.endLast();
     if (connector.isConnected) await session.start();
@@ -316,11 +318,17 @@ export class ConnectFlow {
     else connections.release(connector);
   }
 
-  /** Only the cloud reaches the device, and carries no jobs. The user may have plugged in its cable since. */
-  private async takeCable(ext: Ext): Promise<void> {
+  /**
+   * Only the cloud reaches the device, and carries no jobs. The user may have plugged in its cable since, or pulled it out
+   * before the device was connected over it.
+   */
+  private async followCable(ext: Ext, { config }: DeviceConnector): Promise<void> {
     const device = this.options.isFollowed(ext) && this.findDeviceOf(ext);
-    if (!device || (await this.preferUsb(device, ext.deviceInfo.snCode)) === device) return;
-    await this.reconnectDevice(ext.instanceId, 'return');
+    if (!device) return;
+    const isPluggedIn = (await this.preferUsb(device, ext.deviceInfo.snCode)) !== device;
+    const { ip, usbIp } = config.deviceItem;
+    const isOnCable = ip !== '' && ip === usbIp;
+    if (isPluggedIn !== isOnCable) await this.reconnectDevice(ext.instanceId, 'return');
   }
 
   private async preferUsb(device: DeviceItem, snCode?: string): Promise<DeviceItem> {

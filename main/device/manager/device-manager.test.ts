@@ -1116,11 +1116,14 @@ test('a machine on the USB port goes on over the network when its cable is pulle
   expect(manager.connectedExts.size).toBe(1);
 });
 
-test('a machine that only the cloud reaches goes on over its cable once that is plugged in', async () => {
+/** A machine that only the cloud reaches, and then also a cable. */
+async function plugInLate(isWorking = true) {
   const USB = '172.25.3.1';
   const machines = { [A]: new FakeMachine('LR330', 'SNA'), [USB]: new FakeMachine('LR330', 'SNA') };
   machines[A]!.isPluggedIn = false;
-  const { list, rows, setCloud, tap, wait } = await createWorld(machines);
+  machines[USB]!.isPluggedIn = isWorking;
+  const world = await createWorld(machines);
+  const { list, rows, setCloud, tap, wait } = world;
   const [bound] = rows.splice(0);
   list.allDevices = [bound!];
   setCloud(true, bound);
@@ -1129,7 +1132,20 @@ test('a machine that only the cloud reaches goes on over its cable once that is 
   expect(ext.deviceInfo).toMatchObject({ localConnected: false, cloudConnected: true });
   Object.assign(list, { usbIp: USB, usbDeviceInfo: { snCode: 'SNA' } });
   await wait(10_000);
+  return { ...world, USB, machines, ext };
+}
+
+test('a machine that only the cloud reaches goes on over its cable once that is plugged in', async () => {
+  const { ext, USB } = await plugInLate();
   expect(ext.deviceInfo).toMatchObject({ localConnected: true, cloudConnected: true, connectIdentity: USB });
+});
+
+test('a machine whose cable is pulled out before it is connected over it is found in the network again', async () => {
+  const { ext, list, machines, wait } = await plugInLate(false);
+  Object.assign(list, { usbIp: '', usbDeviceInfo: undefined });
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  expect(ext.deviceInfo).toMatchObject({ localConnected: true, cloudConnected: true, connectIdentity: A });
 });
 
 test.each([
