@@ -11,8 +11,8 @@ import { type Later, type Steps, settled } from './steps';
 
 /** How far the area may be off, as a fraction. Curves that are cut at other places differ by less than half of it. */
 const SAME_AREA = 5e-4;
-/** How many lines replace a curve when an area is measured. */
-const LINES = { adaptive: false, defaultSegments: 8 };
+/** How curves are cut when an area is measured. With as many lines for short ones, a detailed drawing would take seconds. */
+const LINES = { minSegments: 1, maxSegments: 8, maxLength: 0.1 };
 
 /** The union is tried as it is, then enlarged and turned, which gives the kit slightly other numbers. */
 const TRIES = [
