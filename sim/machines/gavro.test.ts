@@ -1902,6 +1902,26 @@ describe('its cameras', () => {
     await expect(ext.fetchMultiple({ x: 100, y: 90, width: 200, height: 100 })).rejects.toThrow(failure);
   });
 
+  test.each([
+    [
+      'copied a part',
+      (ext: InstanceType<typeof Ext>) => vi.spyOn(ext.fileHelper, 'copy').mockResolvedValueOnce(true),
+    ],
+    [
+      'joined the parts',
+      (ext: InstanceType<typeof Ext>) =>
+        vi.spyOn(kitOf(ext) as Required<CameraKit>, 'nearCamStitchSync').mockResolvedValue({ code: 0 }),
+    ],
+  ])('show no area if a full phone only claims to have %s', async (_, claim) => {
+    const { ext } = await connect();
+    ext.setProcessThickness(3);
+    const area = { x: 100, y: 90, width: 200, height: 130 };
+    await ext.fetchMultiple(area);
+    const claimed = claim(ext);
+    onTestFinished(() => claimed.mockRestore());
+    await expect(ext.fetchMultiple(area)).rejects.toThrow();
+  });
+
   test('say which ring is covered', async () => {
     const { ext, messages } = await connect();
     switchTo({ ringCovered: true });

@@ -219,7 +219,10 @@ export class Cm420Camera {
     thick = this.getThickness(),
   ): Promise<string> {
     const { fileHelper } = this.ext;
-    await fileHelper.copy(source, photoPath(this.ext, 'localSrc'));
+    const input = photoPath(this.ext, 'localSrc');
+    // Removed first: a full phone may report a copy that it hasn't made, and the last tile would pass for this one.
+    await fileHelper.removeSync(input);
+    await fileHelper.copy(source, input);
     await fileHelper.copy(await this.correctOrFallback(thick, nearJob), target);
     return target;
   }

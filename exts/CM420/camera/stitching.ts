@@ -1,3 +1,4 @@
+import { assertWritten } from '@/common/whole-file';
 import { photoFolderPath, photoPath } from '../calibration/photo-folder';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { type Area, type Cell, STEP } from './geometry';
@@ -61,5 +62,6 @@ export async function stitchTiles(ext: Cm420Ext, tiles: readonly Tile[], area: A
   if (!strips.length) throw new Error('there are no tiles to join');
   if (strips.length > 1) await join(strips, target, 'V', true);
   else if (strips[0]!.path !== target) await ext.fileHelper.copy(strips[0]!.path, target);
+  await assertWritten(ext.fileHelper, target);
   return target;
 }

@@ -1,4 +1,5 @@
-import { assertDone } from '@/common/whole-file';
+import { isSameData } from '@/common/plain-data';
+import { assertDone, writeWhole } from '@/common/whole-file';
 import type { UvPrinter } from '../uv-printer';
 
 /** What the phones' file services may offer. Some operations have different names on different phones. */
@@ -61,14 +62,22 @@ export class FileStorage {
     }
   }
 
+  /**
+   * Reads what was written: a full phone may report a write that it hasn't done. Its kit would then calibrate the printer by
+   * the old file, which may be another printer's.
+   */
   async writeJSON(path: string, value: unknown): Promise<void> {
-    try {
+    const text = JSON.stringify(value, null, 2);
+    const write = async () => {
       const { files } = this;
-      const text = JSON.stringify(value, null, 2);
       if (files.writeJson) assertDone(await files.writeJson(path, value));
       else if (files.write) assertDone(await files.write(path, text));
       else if (files.writeData) assertDone(await files.writeData(path, new TextEncoder().encode(text)));
       else throw new Error('fileHelper missing writeJson/write/writeData');
+      assertDone(isSameData(await this.readJSON(path), JSON.parse(text)));
+    };
+    try {
+      await writeWhole({ removeSync: () => this.delete(path) }, path, write);
     } catch (error) {
       this.fail('writeJSON', `Failed to write JSON: ${path}`, path, error);
     }

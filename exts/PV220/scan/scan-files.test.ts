@@ -9,8 +9,12 @@ function createPhone() {
   const removed: string[] = [];
   const fileHelper = {
     exists: async (path: string) => files.has(path),
+    read2Buffer: async (path: string) => new TextEncoder().encode(JSON.stringify(files.get(path))),
     writeJson: vi.fn(async (path: string, value: unknown) => void files.set(path, structuredClone(value))),
-    remove: async (path: string) => void removed.push(path),
+    async remove(path: string) {
+      files.delete(path);
+      removed.push(path);
+    },
     statFile: async (path: string) => ({ isDirectory: () => files.get(`/app/${path}`) === 'folder' }),
     readdirSync: vi.fn(),
   };

@@ -117,6 +117,10 @@ export async function applyReadings(
     // A printer with half a file could never be calibrated again, as the next calibration is based on it.
     return { bytes: written, text: JSON.stringify(JSON.parse(new TextDecoder().decode(written))) };
   });
+  // The kit may fail silently. The printer would then count as calibrated, and print as before.
+  if ((x || y) && text === JSON.stringify(tries.base)) {
+    throw new PrintCaliError(PrintCaliErrorCode.FILE_GENERATE_FAILED, 'the kit has changed nothing');
+  }
   await failAs(printFailure(PrintCaliErrorCode.FIRMWARE_SAVE_FAILED), async () => {
     await keepPrinterCali(ext, bytes);
     const data = new Blob([bytes], { type: 'text/plain' });
