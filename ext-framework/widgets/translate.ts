@@ -1,4 +1,4 @@
-import { escapeHtml } from '@/common/escape-html';
+import { escapeTexts } from '@/common/escape-html';
 import type { Translate } from '../contract/app-context';
 
 /** The application's translator, set by the first extension. */
@@ -11,9 +11,5 @@ export function translate(key = '', args?: Record<string, unknown>): string {
 
 /** For places that take HTML. The texts of the catalogue may contain some, but the arguments are escaped. */
 export function translateMarkup(key?: string, args: Record<string, unknown> = {}): string {
-  const harmless = Object.entries(args).map(([name, value]) => [
-    name,
-    typeof value === 'string' ? escapeHtml(value) : value,
-  ]);
-  return translate(key, Object.fromEntries(harmless));
+  return translate(key, escapeTexts(args));
 }

@@ -1257,6 +1257,21 @@ test('the native screens also warn of a fire safety set that would not put out a
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 
+test('notices on the page name the machine while another one is the current one', async () => {
+  const { ext, machine } = await connect();
+  const shown = vi.spyOn(ext.ui, 'showGlobalMessage');
+  const formatMsg = (key: string, { code = '' } = {}) => key + code;
+  for (const instanceId of [ext.instanceId, 'LR360:1']) {
+    Object.assign(ext.appContext, { instanceId, formatMsg });
+    machine.notice('FIRE_EXTINGUISHER_1_5', 'NEED_MAINTAIN', '2');
+    await vi.waitFor(() => expect(shown).toHaveBeenCalled());
+    const text = 'device.fennowmax.fire_box.maintain';
+    const contentI18nKey = instanceId === ext.instanceId ? text : `${ext.deviceInfo.name}: ${text}F2`;
+    expect(shown.mock.calls).toMatchObject([[{ contentI18nKey }]]);
+    shown.mockClear();
+  }
+});
+
 test('the user is told of a second dongle, as the app reaches no accessory then', async () => {
   const { ext, machine } = await connect();
   const told = vi.spyOn(ext, 'emitError');

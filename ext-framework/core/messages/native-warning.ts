@@ -1,4 +1,4 @@
-import { escapeHtml } from '@/common/escape-html';
+import { escapeHtml, escapeTexts } from '@/common/escape-html';
 import { hasPassed } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import type { ExtMessageBase } from '../base/ext-message-base';
@@ -39,9 +39,9 @@ function otherNameOf(ext: ExtMessageBase): string | undefined {
  * The text for messages of the page, which may contain markup. While the page is covered, messages wait, and the user may
  * choose another device meanwhile. So they name their device then.
  */
-export function pageTextOf(ext: ExtMessageBase, key: string): string {
+export function pageTextOf(ext: ExtMessageBase, key: string, args: Record<string, unknown> = {}): string {
   const name = globalThis.document?.hidden ? ext.shownName : otherNameOf(ext);
-  return name ? `${escapeHtml(name)}: ${ext.formatMsg(key)}` : key;
+  return name ? `${escapeHtml(name)}: ${ext.formatMsg(key, escapeTexts(args))}` : key;
 }
 
 /** Shows a text over the native screens. */

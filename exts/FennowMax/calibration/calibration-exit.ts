@@ -2,12 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
 import { isRefusal } from '@/ext-framework/core/errors/order-failures';
-import {
-  LONG_ENOUGH,
-  pageTextOf,
-  showNativeWarning,
-  warnNotStopped,
-} from '@/ext-framework/core/messages/native-warning';
+import { LONG_ENOUGH, showNativeWarning, warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { track } from '../track';
 import type { CalibLaserState } from './flow';
@@ -49,7 +44,7 @@ export function calibrationExit(
 
   function warnOfLostLink(): void {
     const text = 'device.fennowmax.calibration_may_go_on';
-    ext.emitError(pageTextOf(ext, text), 'error', {}, { options: { duration: LONG_ENOUGH } });
+    ext.emitError(text, 'error', {}, { options: { duration: LONG_ENOUGH } });
     showNativeWarning(ext, text);
   }
 

@@ -10,6 +10,7 @@ import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { orderReset } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SpeedElement } from '@/ext-framework/core/job/speed-table';
+import { pageTextOf } from '@/ext-framework/core/messages/native-warning';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
@@ -166,7 +167,7 @@ export class FennowMaxExt extends FennowCalls {
   /** Shows a message, and answers its text. */
   emitError(key: string, type = 'info', args: Record<string, unknown> = {}, extra: object = {}): string {
     const filled = this.handleArgs({ ...args });
-    this.showMessage({ key, contentI18nKey: key, type, args: filled, ...extra });
+    this.showMessage({ key, contentI18nKey: pageTextOf(this, key, filled), type, args: filled, ...extra });
     try {
       return this.formatMsg(key, filled);
     } catch {

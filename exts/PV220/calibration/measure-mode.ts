@@ -37,7 +37,8 @@ async function finishMeasureMode(ext: UvPrinter): Promise<boolean> {
 
 /**
  * Runs a scan in the printer's measuring mode, and leaves the mode however the scan ends. If the link is lost, that is done
- * after the next connection. `onFailure` may still move the head: without a cancel, nobody reaches into the printer.
+ * after the next connection. `onFailure` may still move the head. It isn't called after a cancel, as the user may already be
+ * reaching into the printer.
  */
 export async function withMeasureMode<T>(
   ext: UvPrinter,
