@@ -18,6 +18,12 @@ export async function listFolder(ext: Owner, folder: string): Promise<string[]> 
   return names.map((name) => (name.includes('/') ? name : `${folder}/${name}`));
 }
 
+export async function hasAll(ext: Owner, folder: string, names: readonly string[]): Promise<boolean> {
+  const files = filesOf(ext);
+  const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
+  return found.every(Boolean);
+}
+
 export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 /** A phone may report success without having written anything. */

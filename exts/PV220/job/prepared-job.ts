@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { drawApart } from '../../printer-core/draw-apart';
+import { hasAll } from '../../printer-core/folders';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { CalibrationFailure } from '../calibration/failures';
 import { uvFiles } from '../model/files';
@@ -77,7 +78,6 @@ export class PreparedJob {
    */
   async isStillThere(folder: string): Promise<boolean> {
     if (this.isFilm) return true;
-    const files = filesOf(this.ext);
     const names = this.uvElements.flatMap(({ processingType, reliefPara }) => {
       const { layerDes, imgName, depthName, output_name, layerCount } = reliefPara;
       // The printer slices raised elements itself, so it needs their pictures.
@@ -85,8 +85,7 @@ export class PreparedJob {
       // Of flat ones it gets only the slices. On a full phone the slicer may report success without them.
       return [layerDes, ...Array.from({ length: layerCount }, (_, at) => `${output_name}/${at}.png`)];
     });
-    const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
-    return found.every(Boolean);
+    return hasAll(this.ext, folder, names);
   }
 
   discard(): void {

@@ -1,7 +1,7 @@
 import { AsyncQueue } from '@/common/queue';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
-import { copyFile, lastPart, listFolder } from '../../printer-core/folders';
+import { copyFile, hasAll, lastPart, listFolder } from '../../printer-core/folders';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -74,9 +74,7 @@ export class PrintFolder {
     const files = filesOf(this.ext);
     const params = `${folder}/${PrintFile.PARAMS}`;
     if (!(await files.exists(params))) return false;
-    const names = printedPictures(await files.read2JSON<PrintPictures>(params));
-    const found = await Promise.all(names.map((name) => files.exists(`${folder}/${name}`)));
-    return found.every(Boolean);
+    return hasAll(this.ext, folder, printedPictures(await files.read2JSON<PrintPictures>(params)));
   }
 
   async discard(): Promise<void> {
