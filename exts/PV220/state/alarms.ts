@@ -56,8 +56,9 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
   const { headTemp } = ext.services;
   const alarms = [data].flat().filter((alarm): alarm is PlainRecord => isRecord(alarm));
   const isNone = !alarms.some((alarm) => Object.keys(alarm).length);
-  // An alarm that comes alone may be a new one beside the others, so it ends none of them.
-  if (isNone || Array.isArray(data)) withdrawEnded(ext, alarms);
+  const isReadable = alarms.some((alarm) => typeof codeOf(alarm) === 'number');
+  // An alarm that comes alone may be a new one beside the others, and unreadable ones may be the others.
+  if (isNone || (isReadable && Array.isArray(data))) withdrawEnded(ext, alarms);
   if (isNone) {
     ext.logInfo('alarmHandler：本帧无有效告警，按「全部已清除」处理', data);
     headTemp.onOverheatCleared();
@@ -71,10 +72,13 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
     else if (code === OVERHEAT_ALARM_CODE) {
       if (!isTooHot) headTemp.onOverheatAlarm(readOverheat(text));
       isTooHot = true;
-    } else if (!isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
+    } else {
+      const error = toException(ext, code, text);
+      // Some codes stand for any cartridge, which only `msg` names.
+      if (isRepeated(ext, [code, alarm.timestamp ?? 'na', error.msg].join(':'))) continue;
       // The height was measured from a place that the axis has lost.
       if (isAxisAlarm(String(code))) ext.height.forget();
-      ext.onReceiveError(toException(ext, code, text));
+      ext.onReceiveError(error);
     }
   }
   if (!isTooHot) headTemp.onOverheatCleared();

@@ -129,6 +129,14 @@ test.each([
   expect(raised.mock.lastCall?.[0].msg).toBe(`device_pv220_${ink}`);
 });
 
+test('of two swapped cartridges both are told, though their alarms have one code', () => {
+  const { ext, push } = createFakeUvPrinter();
+  const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue(undefined);
+  const swapped = ['cyan', 'magenta'].map((ink) => alarm(5009, 1, `${ink} ink mismatch`));
+  for (const _ of ['reported', 'repeated']) push('ALARM_INFO', swapped);
+  expect(raised.mock.calls.map(([{ msg }]) => msg)).toEqual(['device_pv220_cyan', 'device_pv220_magenta']);
+});
+
 test('an alarm is shown once as long as it lasts, and an overheated head is not shown as an alarm', () => {
   const { ext, push } = createFakeUvPrinter();
   const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue(undefined);
@@ -171,6 +179,8 @@ test('of several alarms only the ended one disappears, and it is shown again whe
   push('ALARM_INFO', [alarm(5100)]);
   expect(shown()).toEqual(['5100']);
   push('ALARM_INFO', [alarm(5100), alarm(5005), alarm(-1)]);
+  expect(shown()).toEqual(['-1', '5005', '5100']);
+  push('ALARM_INFO', [alarm(undefined)]);
   expect(shown()).toEqual(['-1', '5005', '5100']);
   push('ALARM_INFO', []);
   expect(shown()).toEqual([]);

@@ -113,6 +113,7 @@ const settingEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/enterLowPower',
     description: 'Sends the printer to sleep, which ends its connections; for developers',
+    timeoutMs: 10_000,
     method: 'apis.enterLowPower',
     isDetached: true,
   }),
