@@ -84,6 +84,15 @@ test('unchanged content that is part of the project itself is not looked for in 
   });
 });
 
+test('a photo of a template that is on two canvases is edited on one of them only', () => {
+  const used = (id: string) => ({ id, displays: [picture('a', 'a.avyx')] });
+  const before = JSON.stringify({ canvas: [used('one'), used('two')] });
+  expect(update([batch('one', ['UPDATE', picture('a', 'NEW')])], before)).toEqual({
+    displays: [['a', 'NEW']],
+    files: [],
+  });
+});
+
 test('without one of the canvases there is no update at all', () => {
   const actions = [batch('one', ['ADD', path('a', 'A')]), batch('two', ['ADD', path('b', 'B')])];
   expect(fetchProjectCacheUpdateInfo(actions, project())).toBeUndefined();

@@ -64,12 +64,14 @@ export function fetchProjectCacheUpdateInfo(
     const canvas = projectData.canvas.find((known) => known?.id === canvasId);
     if (!Array.isArray(canvas?.displays)) return undefined;
     const saved = new Map(canvas.displays.map((display) => [display.id, display]));
+    const others = projectData.canvas.flatMap((other) => (other !== canvas && other?.displays) || []);
+    const takenFiles = new Set(others.flatMap((display) => CONTENT_FIELDS.map((field) => display[field])));
     const updated: CachedDisplay[] = [];
     const deleted = new Set<string>();
     for (const { display, action } of data) {
       if (action === 'ADD' || action === 'UPDATE') {
         fillSaved(display, saved.get(display.id));
-        const resource = takeOutContent(display);
+        const resource = takeOutContent(display, takenFiles);
         if (resource) waitingStableResources.push(resource);
         updated.push(display);
       } else if (action === 'DELETE') {
@@ -118,17 +120,24 @@ function fillSaved(display: CachedDisplay, saved?: CachedDisplay): void {
   }
 }
 
-/** Replaces content that is too large for the project record by a reference to a file. */
-function takeOutContent(display: CachedDisplay): StableResource | undefined {
+/**
+ * Replaces content that is too large for the project record by a reference to a file. It stays in the record if another
+ * canvas uses that file: a template has the same ids on each canvas, and a photo edited on one would replace the others.
+ */
+function takeOutContent(
+  display: CachedDisplay,
+  takenFiles: ReadonlySet<string | undefined>,
+): StableResource | undefined {
   const { id, type, base64, dPath } = display;
+  const isTaken = takenFiles.has(referenceTo(display));
   if (type === 'BITMAP') {
     if (base64 === undefined) throw new Error(`The picture ${id} has no content`);
-    if (!isReference(base64)) {
+    if (!isTaken && !isReference(base64)) {
       display.base64 = referenceTo(display);
       return { fileName: id, fileContent: base64 };
     }
   }
-  if (dPath && !isReference(dPath) && dPath.length > LONGEST_PATH) {
+  if (!isTaken && dPath && !isReference(dPath) && dPath.length > LONGEST_PATH) {
     display.dPath = referenceTo(display);
     return { fileName: id, fileContent: dPath };
   }
