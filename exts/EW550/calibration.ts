@@ -3,6 +3,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -93,6 +94,10 @@ export class VacuumCalibration {
   private readonly late = new LateWork(() => this.isUnderWay, {
     countOrders: () => this.ext.turns.count,
     hasSteps: true,
+    rest: {
+      isMissing: () => this.ext.connected && this.isUnderWay,
+      warn: () => warnNotStopped(this.ext),
+    },
   });
   private readonly orders = new StoppableOrders(this.late);
 
