@@ -73,6 +73,10 @@ async function readBody(reply: Response, type: HttpRequest['responseType']): Pro
   }
 }
 
+/** Some networks and routers answer every request with a page of their own, which must not pass for the answer. */
+export const isPage = (body: unknown): boolean =>
+  typeof body === 'string' && /^\s*<([!?]|[a-z]\w*[\s/>])/i.test(body);
+
 /** A small client over the page's `fetch`: defaults, request interceptors, time-out and cancelling. */
 export class HttpClient {
   private readonly interceptors: RequestInterceptor[] = [];

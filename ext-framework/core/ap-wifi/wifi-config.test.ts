@@ -38,6 +38,7 @@ test.each([
   ['LR360', '{"result":"fail"}', false],
   ['LR350', '{"result":"fail"}', false],
   ['LR350', '{}', true],
+  ['LR350', '<html>Sign in to the Wi-Fi</html>', false],
   ['LR350', new TypeError('Failed to fetch'), false],
   ['Fennow', new TypeError('Failed to fetch'), true],
 ])('%s with the answer %s has taken the network: %s', async (extId, answer, isTaken) => {

@@ -1,4 +1,4 @@
-import { HttpClient } from '@/common/http-client';
+import { HttpClient, isPage } from '@/common/http-client';
 import { SabloSeries } from '../../contract/device-model';
 import { ACCESS_POINT_IP, deviceHttpBaseUrl } from '../definition/device-address';
 
@@ -49,7 +49,10 @@ export class WifiConfig {
   /** Answers undefined when the request fails. */
   private async send(name: keyof typeof apiConfigs, data: unknown): Promise<Answer> {
     try {
-      return (await this.client.send<Answer>({ ...apiConfigs[name], data })).data;
+      const { data: answer } = await this.client.send<Answer>({ ...apiConfigs[name], data });
+      // Phones leave a Wi-Fi without internet by themselves, and then another network answers.
+      if (isPage(answer)) throw new Error('a page came in place of the answer');
+      return answer;
     } catch (error) {
       console.error(`Error in API [${name}]:`, String(error));
       return undefined;

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { isPage } from '@/common/http-client';
 import type { Logger } from '@/common/log';
 import { replaceWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
@@ -88,9 +89,8 @@ export class ConsistencyCalibration {
     const response = await fetch(address);
     if (!response.ok) throw new Error(`fetch model failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
-    // Some networks answer with a page of their own, which would be kept as the model.
     const start = new TextDecoder().decode(content.subarray(0, 100));
-    if (/^\s*</.test(start)) throw new Error('fetch model failed: a page came in its place');
+    if (isPage(start)) throw new Error('fetch model failed: a page came in its place');
     await replaceWhole(fileHelper, path, (part) => fileHelper.writeData(part, content));
     this.logger.info(`ensureModel: 模型下发完成 size=${content.length}B`);
     return path;

@@ -20,6 +20,8 @@ export class OldDeviceHttp {
       const reply = await this.http.send<{ data: ReportedInfo }>({
         url: `http://${address}:${HTTP_PORT}/device/machineInfo`,
         timeout: timeoutMs,
+        // With a cache, the browser would let this wait for the answer to a lost question, though the machine is back.
+        cache: 'no-store',
       });
       const info = reply.data.data;
       const version = firmwareVersion(info);

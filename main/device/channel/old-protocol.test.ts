@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { HttpClient } from '@/common/http-client';
-import { byAction } from '@/ext-framework/contract/device-api';
+import { type ApiEntry, byAction } from '@/ext-framework/contract/device-api';
 import { freeAddress } from '@/tests/harness/free-address';
 import type { ConnectorContext } from '../wire/connector-context';
 import { DisconnectReason } from '../wire/disconnect';
@@ -16,10 +16,15 @@ const UNANSWERED = '/home';
 /** Pages with which networks answer instead of the machine. */
 const SIGN_IN_PAGES: Record<string, string> = {
   '/caught': '<!DOCTYPE html><title>Sign in to the Wi-Fi</title>',
+  '/of-a-router': '<?xml version="1.0"?><!DOCTYPE html><title>Unknown address</title>',
   '/sent-on': '<script>top.location.href = "http://10.0.0.1/"</script>',
 };
 let sn = 'SN2';
+/** Questions that a cache may answer, or hold back. */
+const forCaches: unknown[] = [];
 const http = createServer(async (request, response) => {
+  const { method, url, headers } = request;
+  if (method === 'GET' && headers['cache-control'] !== 'no-cache') forCaches.push(url);
   if (request.url === UNANSWERED) return;
   const page = SIGN_IN_PAGES[request.url!];
   if (page) return void response.end(page);
@@ -71,6 +76,14 @@ test('reports come over the socket, requests go over HTTP', async () => {
   machine.send(Buffer.from('0123456789{"level":3}'));
   await expect(report).resolves.toMatchObject({ method: 'REPORT', data: { level: 3 } });
   connector.disconnect(DisconnectReason.UserInitiated);
+});
+
+test('only the machine itself answers, no cache', async () => {
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  await connector.connect();
+  await connector.apiParserNext([{ name: 'ask', url: '/status' }], HOST).ask!();
+  connector.disconnect(DisconnectReason.UserInitiated);
+  expect(forCaches).toEqual([]);
 });
 
 test('only received messages keep the connection alive', () => {
@@ -128,7 +141,7 @@ test('the stop of a move does not wait for a question', async () => {
   });
   vi.spyOn(connector, 'getInfo').mockImplementation(async () => {
     await expect.poll(() => isHeard).toBe(true);
-    return undefined;
+    return connector.deviceInfo;
   });
   await expect(focus!({ data: { action: 'stop' } })).resolves.toContain('/focus');
   connector.disconnect(DisconnectReason.UserInitiated);
@@ -148,10 +161,15 @@ test('a move that a machine without power has not received does not begin when i
 });
 
 test.each(Object.keys(SIGN_IN_PAGES))(
-  'the sign-in page of a network does not count as the answer to a stop (%s)',
+  'the sign-in page of a network does not count as the answer to a stop, nor as a photo (%s)',
   async (url) => {
     const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
-    const entry = { name: 'stop', url, isUrgent: true } as const;
-    await expect(connector.apiParserNext([entry], HOST).stop!()).rejects.toThrow('a page came');
+    const table: ApiEntry[] = [
+      { name: 'stop', url, isUrgent: true },
+      { name: 'photograph', url, responseType: 'blob' },
+    ];
+    const { stop, photograph } = connector.apiParserNext(table, HOST);
+    await expect(stop!()).rejects.toThrow('a page came');
+    await expect(photograph!()).rejects.toThrow('a page came');
   },
 );

@@ -32,7 +32,7 @@ function createLostMachine() {
   });
   const getInfo = async () => {
     if (!network.isThere) await sleep(3000);
-    return network.isThere ? { snCode: network.snCode } : undefined;
+    return network.isThere && network.snCode ? { snCode: network.snCode } : undefined;
   };
   const lost = { ip: IP, heardAt: Date.now() - 3000, deviceInfo: { snCode: 'SN1' }, disconnect() {} };
   const context = { ...lost, getInfo } as unknown as ConnectorContext;
@@ -120,6 +120,7 @@ test.each([
 test.each([
   ['the machine itself', 'SN1', false, 'done'],
   ['another machine that has got its address', 'SN2', false, `another machine answers at ${IP}`],
+  ['a network that answers every request', '', false, `what answers at ${IP} is no machine`],
   ['another machine, after the end of the link', 'SN2', true, `another machine answers at ${IP}`],
 ])('a stop that was held back by a gap is answered by %s', async (_, snCode, hasEnded, told) => {
   const { network, give, context } = createLostMachine();

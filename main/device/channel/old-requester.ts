@@ -1,5 +1,5 @@
 import { BusinessError, CheckKey } from '@/common/business-error';
-import type { HttpErrorCode } from '@/common/http-client';
+import { type HttpErrorCode, isPage } from '@/common/http-client';
 import { isOtherMachine } from '@/common/ids';
 import { hasPassed, singleFlight, sleep, succeeds, withTimeout } from '@/common/timing';
 import { activityOf } from '@/ext-framework/contract/device-api';
@@ -56,9 +56,9 @@ export class OldRequester implements Requester {
       const sent = this.http.sendRequest(context, entry, record);
       if (isStop) void this.followStop(context, sent);
       const reply = await sent;
-      // Some networks answer every request with the page of their sign-in. A stop would seem to be obeyed.
-      const isPage = typeof reply === 'string' && /^\s*<(!|html|head|meta|script)/i.test(reply);
-      if (isPage) throw new Error(`a page came in place of the answer from ${context.ip}`);
+      // A stop would seem to be obeyed, and a photo to be taken.
+      if (isPage(reply instanceof Blob ? await reply.slice(0, 100).text() : reply))
+        throw new Error(`a page came in place of the answer from ${context.ip}`);
       // The reply tells who the machine is. The extension would take the identity of another machine for its own, and nobody
       // would look for the right one.
       if (record.url === IDENTITY) {
@@ -73,8 +73,13 @@ export class OldRequester implements Requester {
     if (!isStop) return send();
     // A stop is sent at once. Whether the right machine is there is asked at the same time.
     const [reply, found] = await Promise.all([send(), isSilent() && this.findSameMachine(context)]);
-    // A network gap may have held the stop back until another machine had the address, and that one has obeyed it.
-    if (!found && isSilent()) assertSameMachine(context, deviceInfo, await context.getInfo());
+    // A network gap may have held the stop back until another machine had the address, and that one has obeyed it. Or it was
+    // answered by a network that answers everything.
+    if (!found && isSilent()) {
+      const answering = await context.getInfo();
+      if (!answering && isSilent()) throw new Error(`what answers at ${context.ip} is no machine`);
+      assertSameMachine(context, deviceInfo, answering);
+    }
     return reply;
   }
 
