@@ -337,6 +337,31 @@ test('a cancel of the marks also stops the head that is moving to get ready for 
 });
 
 type Step = (ext: SabloMaxDevice) => Promise<unknown>;
+const getReady: Step = ({ redBlueCalibration }) => redBlueCalibration.resetToReady();
+const moveFocus: Step = ({ focusCalibration }) => focusCalibration.focusMoveZ(3);
+
+test.each<[string, Step, Step]>([
+  ['a focus', moveFocus, ({ focusCalibration }) => focusCalibration.cancel()],
+  ['marks', getReady, ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving()],
+  ['an alignment', getReady, ({ redBlueCalibration }) => redBlueCalibration.clearCalibration()],
+])('the cancel of %s fails while the head goes on', async (_, begin, cancel) => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  sablo.times.headMove = 60_000;
+  onTestFinished(() => void delete sablo.times.headMove);
+  const { focusControl: send } = ext.apis!;
+  const order = vi.spyOn(ext.apis!, 'focusControl').mockImplementation(async (request) => {
+    if ((request!.data as { action: string }).action !== 'stop') return send!(request);
+    throw { code: 503, message: 'busy' };
+  });
+  const moving = begin(ext).catch(() => undefined);
+  await vi.waitFor(() => expect(order).toHaveResolved());
+  await expect(cancel(ext)).rejects.toHaveProperty('code');
+  order.mockRestore();
+  await cancel(ext);
+  expect(sablo.ways.phase!()).toBe('idle');
+  await moving;
+});
+
 const focusSteps = ['reset', 'focusMoveZ', 'walkBorder'] as const;
 
 test.each<[string, Step, Step, Step]>([
@@ -614,25 +639,32 @@ test("a homing that fails because of another phone's job does not ask the user t
   expect(tell.mock.calls).toMatchObject([[{ contentI18nKey: 'device.process.device_is_working' }]]);
 });
 
-test('a user who leaves is told when the head goes on moving', async () => {
+const leavePage = (ext: SabloMaxDevice, page: { abandon(): Promise<unknown> }) =>
+  stopBehindPage(
+    ext,
+    () => page.abandon(),
+    () => false,
+  );
+
+test.each<[string, Step, (ext: SabloMaxDevice) => unknown]>([
+  ['an alignment', getReady, (ext) => leavePage(ext, ext.redBlueCalibration)],
+  ['a focus', moveFocus, (ext) => leavePage(ext, ext.focusCalibration)],
+  ['the machine', ({ control }) => control.resetZ(), (ext) => void ext.endFrameAndRuns()],
+])('a user who leaves %s is told when the head goes on moving', async (_, begin, leave) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   sablo.times.headMove = 60_000;
   onTestFinished(() => void delete sablo.times.headMove);
   const tell = vi.spyOn(ext, 'showMessage');
   const order = vi.spyOn(ext.apis!, 'focusControl');
-  const { redBlueCalibration: service } = ext;
-  const ready = service.resetToReady().catch(() => false);
+  const moving = begin(ext).catch(() => false);
   await vi.waitFor(() => expect(order).toHaveResolved());
   sablo.setSwitches({ refuses: true });
-  await stopBehindPage(
-    ext,
-    () => service.abandon(),
-    () => false,
-  );
-  expect(tell.mock.calls.map(([{ key }]) => key)).toContain('device.common.not_stopped');
+  void leave(ext);
+  const keys = () => tell.mock.calls.map(([{ key }]) => key);
+  await vi.waitFor(() => expect(keys()).toContain('device.common.not_stopped'));
   sablo.setSwitches({ refuses: false });
   await ext.control.stopZ();
-  expect(await ready).toBe(false);
+  expect(await moving).toBe(false);
 });
 
 function leaveWithPage(ext: SabloMaxDevice) {

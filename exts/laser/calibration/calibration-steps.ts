@@ -43,6 +43,11 @@ export class CalibrationSteps {
     this.ext.runs.cancel({ code, message: `${msg}: cancelled` }, STEP);
   }
 
+  /** To be called after a cancel, whose stop may have got lost. Fails while the head moves. */
+  async halt(): Promise<void> {
+    if (this.ext.control.isMoving) await this.darken();
+  }
+
   private async clearUp(working: Promise<unknown>): Promise<void> {
     const { ext } = this;
     const switchOff = () => this.tryTo(async () => ext.connected && ext.control.switchLaser(false));
@@ -52,11 +57,12 @@ export class CalibrationSteps {
     await this.tryTo(() => this.darken());
   }
 
-  /** Fails while a pointer may still be on. Does nothing during a job, which would lose its light. */
+  /** Fails while the head moves or a pointer may still be on. Does nothing during a job, which would lose its light. */
   async darken(): Promise<void> {
     const { connected, control } = this.ext;
     if (!connected || isAtWork(this.ext)) return;
-    await Promise.all([this.tryTo(() => control.stopZ()), control.switchLaser(false)]);
+    const halt = () => control.stopZ().catch((error) => control.isMoving && Promise.reject(error));
+    await Promise.all([halt(), control.switchLaser(false)]);
   }
 
   private async tryTo(act: () => Promise<unknown>): Promise<void> {

@@ -183,7 +183,7 @@ export class FocusCalibration {
   async cancel(): Promise<true> {
     const cancelled = this.engraving.cancel();
     this.steps.cancel();
-    await this.orFail('cancel', () => cancelled);
+    await this.orFail('cancel', () => cancelled.then(() => this.steps.halt()));
     return true;
   }
 
@@ -201,6 +201,7 @@ export class FocusCalibration {
     } finally {
       await this.release();
     }
+    await this.steps.halt();
   }
 
   /** Stores the height of the mark with this number, and answers it. */

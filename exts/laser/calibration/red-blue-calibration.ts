@@ -109,10 +109,11 @@ export class RedBlueCalibration {
     return this.alignment.clearForMark();
   }
 
-  cancelEngraving(): Promise<void> {
+  async cancelEngraving(): Promise<void> {
     // Otherwise the head would go on getting ready, and the marks be sent.
     if (this.isGettingReady) this.steps.cancel();
-    return this.engraving.cancel();
+    await this.engraving.cancel();
+    await this.steps.halt();
   }
 
   takePhoto(): Promise<string> {

@@ -4,6 +4,7 @@ import { TimeoutError, withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
@@ -33,6 +34,8 @@ export const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 interface Move {
   /** Fails when the move is given up, which ends the wait for it. */
   abandoned: Promise<never>;
+  /** Throws once the head was stopped, or the user has left the machine. */
+  assertWanted(): void;
   run: MachineRun;
   /** Sends the order that starts the move. */
   send(order: DeviceRequest): Promise<unknown>;
@@ -106,12 +109,11 @@ export class ZAxis {
   /** Moves the focus to the surface of a material of that thickness. With `within`, that run has already set the mode. */
   async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
-    const isStopped = this.moves.watchCancel();
-    await this.exclusively(within, z, async ({ abandoned, run, send }) => {
+    await this.exclusively(within, z, async ({ abandoned, assertWanted, run, send }) => {
       if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
       // While the mode was being set, the user may have stopped the move or left the machine.
       run.signal.throwIfAborted();
-      if (isStopped()) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
+      assertWanted();
       const order = { action: 'goTo', z, stopFirst: 1 };
       const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
       const go = () => send({ data: order, timeout });
@@ -193,7 +195,10 @@ export class ZAxis {
   async leaveHead(run?: MachineRun): Promise<void> {
     // A move that still waits for its turn must not stop the one before it.
     if (!this.ext.connected || run?.turn?.isWaiting) return;
-    await this.stopZ().catch((error) => this.logger.error('stopZ', error));
+    await this.stopZ().catch((error) => {
+      this.logger.error('stopZ', error);
+      if (this.isMoving) warnNotStopped(this.ext);
+    });
   }
 
   /**
@@ -268,7 +273,7 @@ export class ZAxis {
       // After a stopped focus the phone's kit may still be moving the head.
       await Promise.race([this.whenMovable(run), abandoned]);
       assertWanted();
-      await move({ abandoned, run, send });
+      await move({ abandoned, assertWanted, run, send });
     } catch (error) {
       noteFailed?.({ isRefused: failure === 'refused' });
       // Without an answer or a report, the head may be moving all the same. A cancel would no longer reach the failed move,
