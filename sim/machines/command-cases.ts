@@ -280,9 +280,10 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       machine.pressButton();
       await becomes('START_PROCESS');
       takeRoad(ext, machine);
-      vi.spyOn(machine.job, 'pause').mockReturnValueOnce();
+      const ignored = vi.spyOn(machine.job, 'pause').mockReturnValue();
       expect(await outcome(job.pause())).not.toBe('done');
       expect(machine.job.phase).toBe('running');
+      ignored.mockRestore();
       expect(await outcome(job.pause())).toBe('done');
       expect(machine.job.phase).toBe('paused');
     });

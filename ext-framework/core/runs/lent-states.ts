@@ -97,7 +97,9 @@ export abstract class LentStates {
         await this.giveBack(state, loan, byItsRun);
         // A change that the machine has not answered may still be on its way, and would set the state once more.
         const isOnItsWay = !hasPassed(HELD_BACK_MS, unansweredAt(loan) ?? 0);
-        if (loan.isUrgent && isOnItsWay) this.tryAgainLater();
+        // A busy machine may confirm that its alarm is on again and leave it off, so it is looked at once more.
+        const isUnseen = byItsRun && state.current !== undefined;
+        if (loan.isUrgent && (isOnItsWay || isUnseen)) this.tryAgainLater();
         else this.drop(name);
       } catch (error) {
         this.tryAgainLater();

@@ -365,6 +365,21 @@ test.each([
   },
 );
 
+test('an alarm that a busy machine leaves off after a run, though it has confirmed the order, is switched on', async () => {
+  const { ext } = setUp();
+  const told = [true];
+  const write = vi.fn(async (value: boolean) => void told.push(value));
+  const alarm: Borrowed<boolean> = borrowed({
+    ...{ name: 'flameAlarm', isUrgent: true, former: () => true, current: () => told.at(-1), write },
+  });
+  const run = new MachineRuns(ext, { states: [alarm] }).begin('align');
+  await run.borrow(alarm, false);
+  write.mockImplementationOnce(async () => {});
+  await run.end();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told).toEqual([true, false, true]);
+});
+
 test('a light that may still be on is not switched off for months after the clock was set back', async () => {
   const { light, runs } = setUp();
   const write = vi.fn(async () => {});

@@ -1,8 +1,12 @@
+import { startLimit } from '@/common/timing';
 import { workingStages } from '../../contract/job-stages';
 import { mayBeRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { tellThroughChange, tellUntilAnswered } from '../../core/runs/tell-until-answered';
 import { HaltRequests } from './halt-requests';
+
+/** How long a machine that has confirmed a pause may work on until it gets another one. */
+const AGAIN_MS = 3000;
 
 /** Pauses the job that the machine works on. */
 export abstract class MachinePauses extends HaltRequests {
@@ -20,27 +24,39 @@ export abstract class MachinePauses extends HaltRequests {
 
   protected async pauseRunning(isRepeated = false): Promise<void> {
     const { tasks } = this;
-    const isAtWork = () => workingStages.includes(tasks.lastState) && !tasks.isBetweenSteps;
     const isMeant = this.watchPause();
     const isWanted = () => this.halting.has('pause') && isMeant() && !this.isStopping;
+    const mayGoOn = () => tasks.isBetweenSteps && isWanted();
+    const worksOn = () => workingStages.includes(tasks.lastState) && !tasks.isBetweenSteps && isWanted();
     const ask = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
     const pause = () => tellThroughChange(ask, isWanted);
     try {
       const hasReported = await this.untilAnswered('pause', pause);
-      const isPaused = await this.requests.isPaused?.(hasReported);
+      const isPaused = await this.isSeenToPause(hasReported, worksOn);
       if (isPaused === false) throw new Error('the machine works on');
-      const mayGoOn = tasks.isBetweenSteps && isWanted();
-      if (mayGoOn && (await this.goesOn()) && isWanted()) return this.pauseRunning();
+      if (mayGoOn() && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
       if (!mayBeRefusal(error)) this.failHalt(error);
       // The machine may only rest, and have nothing to pause yet. Not every machine reports that by itself.
-      if (isAtWork() && isWanted()) await tasks.hearState();
-      if (tasks.isBetweenSteps && isWanted()) await this.goesOn();
+      if (worksOn()) await tasks.hearState();
+      if (mayGoOn()) await this.goesOn();
       // By now the next step is paused, or an open lid or the machine's button had paused the job already.
       if (await this.isSeenIn('PAUSE_PROCESS')) return;
       // Or the machine has begun only after it had refused the pause.
-      if (!isRepeated && isAtWork() && isWanted()) return this.pauseRunning(true);
+      if (!isRepeated && worksOn()) return this.pauseRunning(true);
       this.failHalt(error);
+    }
+  }
+
+  /** A busy machine may confirm a pause and forget it. */
+  private async isSeenToPause(hasReported: boolean, isDue: () => boolean): Promise<boolean | undefined> {
+    const endLimit = startLimit(AGAIN_MS, () => {
+      if (isDue()) this.ask('pause', 'job').catch(() => undefined);
+    });
+    try {
+      return await this.requests.isPaused?.(hasReported);
+    } finally {
+      endLimit();
     }
   }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import { createMachine, never, refusal, settled } from './fake-machine';
+import { isSeenToPause } from './seen-end';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -63,6 +64,18 @@ test('a pause that fails at once, as the phone changes its network, is sent agai
   const paused = settled(delivery.pause());
   await pass(1500);
   expect([await paused, heard]).toEqual(['done', ['pause']]);
+});
+
+test('a pause that a busy machine confirms and forgets is sent again', async () => {
+  const isPaused = () => isSeenToPause(ext, false, async () => undefined);
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ isPaused });
+  report('START_PROCESS', 'T1');
+  const obey = async () => report('PAUSE_PROCESS', 'T1');
+  const pause = vi.fn(hear('pause', obey)).mockImplementationOnce(hear('forgotten pause'));
+  ext.apis = { pause } as never;
+  const paused = settled(delivery.pause());
+  await pass(10_000);
+  expect([await paused, heard]).toEqual(['done', ['forgotten pause', 'pause']]);
 });
 
 test('a pause after a tap to continue is not confirmed by the pause before that tap', async () => {

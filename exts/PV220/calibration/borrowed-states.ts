@@ -1,4 +1,4 @@
-import { askAgainIfEmpty, askTwice } from '@/common/timing';
+import { askAgainIfEmpty, askTwice, succeeds } from '@/common/timing';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
@@ -9,6 +9,7 @@ import type { UvPrinter } from '../uv-printer';
 /** No calibration and no scan of the plate takes longer than this, in ms. */
 const LONGEST = { Calibration: 3_600_000, Measure: 600_000 };
 const endings = { Calibration: 'cancelCalibration', Measure: 'cancelMeasure' } as const;
+const finishings = { Calibration: 'finishCalibration', Measure: 'finishMeasure' } as const;
 /** Modes in which the printer stays until it is told to leave them. Until then it refuses everything else. */
 export type OpenMode = keyof typeof endings;
 export const isOpenMode = (mode: string): mode is OpenMode => Object.hasOwn(endings, mode);
@@ -21,6 +22,8 @@ const passing: readonly string[] = [
   UvDeviceState.CLEAN,
 ];
 const STATE_MS = 5000;
+/** How long a printer may stay in a mode after its end. */
+const FINISH_MS = 3000;
 /** Between two steps of a run the printer rests for less than this. */
 export const ABANDONED_MS = 30_000;
 const EXPOSURE = 'cisLinearExposureDpi300';
@@ -46,6 +49,14 @@ export async function leaveMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
   if (road === 'cloud' || (await leavesOff(ext, isOver))) return;
   const { currentDeviceMode } = ext.deviceInfo;
   if (currentDeviceMode !== UvDeviceState.MOTION) throw notLeftOff(ext, `it stays in ${currentDeviceMode}`);
+}
+
+/** A busy printer may confirm the end and stay in the mode, where the next print would wait for ever. So it is told again. */
+export async function finishMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
+  const finish = () => ext.apis![finishings[mode]]();
+  await finish();
+  const hasLeft = await waitForMode(ext, (now) => now !== mode, FINISH_MS);
+  if (!hasLeft) await succeeds(finish());
 }
 
 /** Whether the printer is working, whoever has ordered it. */

@@ -9,7 +9,7 @@ import { UvDeviceState } from '../model/device-states';
 import { DeviceOperationCancelledError, TakenOverError, unlessAborted } from '../motion/cancellation';
 import { RestUnseenError } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
-import { leaveMode, openMode } from './borrowed-states';
+import { finishMode, leaveMode, openMode } from './borrowed-states';
 import { runInMode } from './run-in-mode';
 
 const TAG = '[pv220][calibration-mode]';
@@ -104,7 +104,7 @@ export const leaveCalibrationMode = (ext: UvPrinter, onFailure?: () => void): Pr
 
 export async function finishCalibrationMode(ext: UvPrinter): Promise<boolean> {
   try {
-    await ext.apis!.finishCalibration();
+    await finishMode(ext, 'Calibration');
   } catch (error) {
     ext.logError(TAG, 'finishCalibration failed, falling back to cancel', failureText(error));
     return leaveCalibrationMode(ext);

@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import { TakenOverError } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
-import { leaveMode, openMode } from './borrowed-states';
+import { finishMode, leaveMode, openMode } from './borrowed-states';
 import { runInMode } from './run-in-mode';
 
 const TAG = '[pv220][measure-mode]';
@@ -27,7 +27,7 @@ async function cancelMeasureMode(ext: UvPrinter): Promise<boolean> {
 
 async function finishMeasureMode(ext: UvPrinter): Promise<boolean> {
   try {
-    await ext.apis!.finishMeasure();
+    await finishMode(ext, 'Measure');
     return true;
   } catch (error) {
     ext.logWarn(TAG, 'finishMeasure failed, falling back to cancel', error);

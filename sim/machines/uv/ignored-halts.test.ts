@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { withCalibrationMode } from '@/exts/PV220/calibration/calibration-mode';
+import { withMeasureMode } from '@/exts/PV220/calibration/measure-mode';
 import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { UvSku } from '@/exts/PV220/model/hardware';
 import { DeviceOperationCancelledError } from '@/exts/PV220/motion/cancellation';
@@ -437,6 +439,21 @@ test('leaving a printer that is slow to end a calibration shows no warning', asy
   await after(12_000);
   calls[CANCEL] = carryOut!;
   expect(said).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
+test.each([
+  ['measure', withMeasureMode],
+  ['calibration', withCalibrationMode],
+])('a printer that confirms the end of its mode "%s" and forgets it is told again', async (mode, within) => {
+  const { ext } = await printer.connect();
+  const path = `POST /project/${mode}/finish`;
+  const { [path]: carryOut } = calls;
+  calls[path] = () => {
+    calls[path] = carryOut!;
+    return {};
+  };
+  await within(ext, new AbortController().signal, () => after(500));
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
