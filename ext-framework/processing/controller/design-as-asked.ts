@@ -18,16 +18,16 @@ export async function drawAsAsked(
   const { centralAxis } = ext;
   const dataSource = ext.dataSource!;
   const { canvasId } = dataSource;
-  const { mode, data, displays } = dataSource.currentDeviceData;
+  // Copied at once, as the displays are only read when they are first needed.
+  const asked = { ...dataSource.currentDeviceData };
   const canvasData = await draw();
-  const now = dataSource.currentDeviceData;
-  // Values that were measured meanwhile count, but not those of another design that the user may have opened.
-  const measured = dataSource.canvasId === canvasId ? now.data : {};
+  // What was measured or drawn meanwhile has its values only now. The user may have opened another canvas by then, and its
+  // displays may have the same ids.
+  const now = dataSource.canvasId === canvasId ? dataSource.currentDeviceData : asked;
   const deviceData = {
-    mode,
-    data: { ...data, ...measured },
-    // Elements that the user was still drawing have settings only now.
-    displays: new Map([...now.displays, ...displays]),
+    mode: asked.mode,
+    data: { ...asked.data, ...now.data },
+    displays: new Map([...now.displays, ...asked.displays]),
     centralAxisPosition: centralAxis?.centralAxisPosition,
   };
   return { canvasData, deviceData };

@@ -156,23 +156,29 @@ describe('the check before a job', () => {
     driver.destroy();
   });
 
-  it('uses a height that is measured meanwhile, but not that of another design which the user has opened', async () => {
+  it('uses what is measured and drawn meanwhile, but nothing of another canvas with the same template', async () => {
     const { controller, parser, canvas, dataSource } = createJob();
-    const open = (canvasId: string, focalLen: number) =>
-      Object.assign(dataSource, {
-        canvasId,
-        currentDeviceData: { ...dataSource.currentDeviceData, data: { LASER_CYLINDER: { focalLen } } },
-      });
+    const open = (canvasId: string, focalLen: number, ...ids: string[]) => {
+      const displays = new Map(ids.map((id) => [id, { processIgnore: false }]));
+      const currentDeviceData = { mode: 'LASER_CYLINDER', data: { LASER_CYLINDER: { focalLen } }, displays };
+      Object.assign(dataSource, { canvasId, currentDeviceData });
+    };
     for (const canvasId of ['c1', 'c2']) {
-      open('c1', 3);
+      open('c1', 3, 'tag');
       canvas.getCanvasData = async () => {
-        open(canvasId, 8);
-        return [{ id: 'a' }];
+        open(canvasId, 8, 'tag', 'part');
+        return [{ id: 'part', rootComponentId: 'tag' }];
       };
       await controller.checkProcess('process');
     }
-    const heights = parser.parse.mock.calls.map((call: unknown[]) => (call[1] as { data: object }).data);
-    expect(heights).toEqual([{ LASER_CYLINDER: { focalLen: 8 } }, { LASER_CYLINDER: { focalLen: 3 } }]);
+    const used = parser.parse.mock.calls.map((call: unknown[]) => {
+      const { data, displays } = call[1] as { data: object; displays: Map<string, object> };
+      return [data, [...displays.keys()].sort()];
+    });
+    expect(used).toEqual([
+      [{ LASER_CYLINDER: { focalLen: 8 } }, ['part', 'tag']],
+      [{ LASER_CYLINDER: { focalLen: 3 } }, ['tag']],
+    ]);
   });
 
   it('tells when there is no machine or no answer', async () => {

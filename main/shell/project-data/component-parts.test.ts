@@ -244,6 +244,33 @@ test('undo and redo bring back all parts, also if one was set alone', async () =
   }
 });
 
+test('an undo brings back no parts from another canvas with the same template', async () => {
+  const { canvas } = driver;
+  const displays = canvas.exportCanvasJSON() as unknown as DisplayJSON[];
+  const untouched = source.deviceDataFormatter(canvas.id);
+  choose('plate', 'processingType', CUT);
+  const chosen = source.deviceDataFormatter(canvas.id);
+  // As in projects of earlier versions of the app.
+  delete chosen.displays.get('tag')!.setBy;
+  const ids = [canvas.id, 'other'];
+  const stored = new Map(ids.map((id, at) => [id, at ? untouched : chosen]));
+  source.setProjectData(
+    stored,
+    ids.map((id) => ({ id, displays })),
+    [],
+    '',
+  );
+  const before = structuredClone(source.display('tag'));
+  for (const id of ids) {
+    source.canvasId = id;
+    select();
+    source.setProcessDataValues('processingType', SCORE);
+  }
+  source.canvasId = canvas.id;
+  source.setDeviceData('tag', before);
+  expect((await made()).map(([type]) => type)).toEqual([CUT, FILL]);
+});
+
 test('a part that is selected during an undo for its component can still be set', () => {
   const before = structuredClone(source.display('tag'));
   source.setProcessDataValues('power', 50);

@@ -13,14 +13,19 @@ type PartOrWhole = Pick<DisplayJSON, 'id' | 'rootComponentId'>;
 
 const componentOf = ({ id, rootComponentId }: PartOrWhole) => rootComponentId || id;
 
-const nameOf = (id: string, component?: DisplayProcessing) => `${id} ${component?.setBy}`;
-
 /** The former settings of components' parts. An undo on its own only restores those of the component itself. */
 export class FormerParts {
-  /** By component and the id of its last change. Stored as text, which is fastest and smallest. */
+  /** By canvas, component and the id of its last change. Stored as text, which is fastest and smallest. */
   private readonly states = new Map<string, string>();
   /** By component: the keys under which its parts may have records. */
   private readonly keys = new Map<string, Set<string>>();
+
+  constructor(private readonly canvasId: () => string) {}
+
+  /** Contains the canvas, as a template has the same ids on each. */
+  private nameOf(id: string, component?: DisplayProcessing): string {
+    return `${this.canvasId()} ${id} ${component?.setBy}`;
+  }
 
   noteSelection(selection: readonly DisplayJSON[]): void {
     for (const display of selection) {
@@ -43,7 +48,7 @@ export class FormerParts {
   }
 
   private keep(id: string, displays: Displays): void {
-    const name = nameOf(id, displays[id]);
+    const name = this.nameOf(id, displays[id]);
     this.states.delete(name);
     this.states.set(name, JSON.stringify(pickFields(displays, [...this.keys.get(id)!])));
   }
@@ -63,7 +68,7 @@ export class FormerParts {
     displays: Displays,
   ): [string, DisplayProcessing][] | undefined {
     this.noteSingle(id, displays);
-    const former = this.states.get(nameOf(id, record));
+    const former = this.states.get(this.nameOf(id, record));
     const present = displays[id];
     if (!former || !present || present.setBy === record?.setBy) return undefined;
     this.keep(id, displays);
@@ -78,7 +83,8 @@ export class FormerParts {
   private noteSingle(partId: string, displays: Displays): void {
     for (const [id, keys] of this.keys) {
       const component = displays[id];
-      if (component && keys.has(partId) && this.states.has(nameOf(id, component))) component.setBy = uuid();
+      if (component && keys.has(partId) && this.states.has(this.nameOf(id, component)))
+        component.setBy = uuid();
     }
   }
 }

@@ -52,7 +52,7 @@ export class ProjectRecords extends EventEmitter {
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
   readonly parts = new PartProcesses();
-  readonly formerParts = new FormerParts();
+  readonly formerParts = new FormerParts(() => this.currentId);
 
   constructor(public ext: ExtensionValues) {
     super();
