@@ -162,14 +162,18 @@ test('elements show a common ink only when they agree', async () => {
     ['c', element({})],
   ]);
   vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ mode: 'UV_PRINT', displays });
-  const part = { id: 'part', processId: 'a', rootComponentId: 'component' };
-  vi.spyOn(ext.canvasHelper, 'getCanvasDataMap').mockResolvedValue(new Map([[part.id, part]]));
-  const inkModeOf = (...elementIds: string[]) =>
-    ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId: 'c', elementIds });
+  vi.spyOn(ext.canvasHelper, 'getCanvasDataMap').mockImplementation(async (_, project) => {
+    const part = { id: 'part', processId: project!.canvasId, rootComponentId: 'component' };
+    return new Map([[part.id, part]]);
+  });
+  const inkModeOn = (canvasId: string, ...elementIds: string[]) =>
+    ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId, elementIds });
+  const inkModeOf = (...elementIds: string[]) => inkModeOn('a', ...elementIds);
   expect(await inkModeOf('a', 'c')).toBe('WC');
   expect(await inkModeOf('b')).toBe('WCVr');
   expect(await inkModeOf('c')).toBe('');
-  expect(await inkModeOf('component')).toBe('WC');
+  const atOnce = ['a', 'b'].map((canvasId) => inkModeOn(canvasId, 'component'));
+  expect(await Promise.all(atOnce)).toEqual(['WC', 'WCVr']);
   expect(await inkModeOf()).toBe('MIXED');
 });
 

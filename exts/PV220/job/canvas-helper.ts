@@ -124,8 +124,11 @@ export class CanvasHelper extends KitPictures {
     return modeDataOf(await this.readEntry());
   }
 
-  /** The named displays, or all, without the hidden ones. */
-  async getCanvasDataMap(ids: readonly string[] = []): Promise<Map<string, CanvasDisplay>> {
+  /** The named displays, or all, without the hidden ones. By default those of the open canvas. */
+  async getCanvasDataMap(
+    ids: readonly string[] = [],
+    { vyxPath, canvasId } = { vyxPath: this.projectPath, canvasId: this.ext.canvasId },
+  ): Promise<Map<string, CanvasDisplay>> {
     const { ext } = this;
     const kit = printKitOf(ext);
     if (!kit.parseVyx2CanvasData) {
@@ -133,12 +136,11 @@ export class CanvasHelper extends KitPictures {
         `${TAG} getCanvasDataMap 需要注入带 zqm.parseVyx2CanvasData / fileHelper.readJSON 的 ext`,
       );
     }
-    const vyxPath = this.projectPath;
     const canvasDataPath = `${deviceFolderOf(ext)}/canvas_data.json`;
     const files = filesOf(ext);
     // The displays of the last design must not pass for these.
     await files.removeSync(canvasDataPath).catch(() => undefined);
-    await kit.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId: ext.canvasId });
+    await kit.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId: canvasId });
     const displays = await files.read2JSON<CanvasDisplay[]>(canvasDataPath).catch(() => undefined);
     if (!Array.isArray(displays)) {
       throw new Error(`${TAG} parseVyx2CanvasData 产物不是数组或读取失败: ${canvasDataPath}`);

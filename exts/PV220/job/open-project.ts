@@ -63,8 +63,9 @@ export class OpenProject {
   }
 
   /** The ink mode that all elements have in common, "MIXED" when they differ, or an empty text. */
-  async findInkMode({ vyxPath, canvasId, elementIds }: InkModeRequest): Promise<string> {
+  async findInkMode(request: InkModeRequest): Promise<string> {
     const { ext } = this;
+    const { vyxPath, canvasId, elementIds } = request;
     const { canvasId: opened } = ext;
     // A print is drawn from the open project until it is ready, so the project changes only after that. By then the user may
     // have turned to another one.
@@ -77,7 +78,7 @@ export class OpenProject {
     const ids = elementIds?.length ? elementIds : [...displays.keys()];
     const named = ids.map((id) => displays.get(id));
     const components = ids.filter((id) => !displays.has(id));
-    const parts = components.length ? await this.readParts(components, canvasId) : [];
+    const parts = components.length ? await this.readParts(components, request) : [];
     const inkModes = new Set(
       [...named, ...parts.map((part) => processingOf(part, displays))].flatMap((display) => {
         const { inkModeGroup, fluorInkMode, inkMode } = (display && customizeOf(toDisplay(display))) ?? {};
@@ -88,10 +89,9 @@ export class OpenProject {
   }
 
   /** The settings may list only the parts of a component, and only the project tells which those are. */
-  private readParts(components: readonly string[], canvasId: string): Promise<CanvasDisplay[]> {
+  private readParts(components: readonly string[], project: InkModeRequest): Promise<CanvasDisplay[]> {
     const { ext } = this;
-    const read = async () =>
-      ext.canvasId === canvasId ? [...(await ext.canvasHelper.getCanvasDataMap(components)).values()] : [];
+    const read = async () => [...(await ext.canvasHelper.getCanvasDataMap(components, project)).values()];
     return runExclusive('inkMode', read, this.logger).catch((error) => {
       ext.logError(MODE_TAG, 'the parts of components', error);
       return [];

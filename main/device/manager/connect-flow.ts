@@ -177,7 +177,9 @@ export class ConnectFlow {
     const current = extensions.ext(currentInstanceId());
     if (current && extensions.isSameInstance(current.id, id)) return current;
     const ext = await extensions.loadExt(id);
-    switchTo(ext.instanceId);
+    const present = extensions.ext(currentInstanceId());
+    // A machine that the user has tapped meanwhile stays the current one, as he may have to stop it.
+    if (present === current || !present?.connector) switchTo(ext.instanceId);
     return ext;
   }
 

@@ -82,6 +82,19 @@ test('the last tap wins, whichever machine is ready first', async () => {
   expect(manager.currentInstanceId.value).toBe('LR330:SNB');
 });
 
+test('a machine that is tapped while another model’s extension is loaded stays the current one', async () => {
+  const { extensions, manager, tap, wait } = await createWorld(twoMachines());
+  const load = extensions.loadExt.bind(extensions);
+  vi.spyOn(extensions, 'loadExt').mockImplementationOnce(async (id) => {
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    return load(id);
+  });
+  const loaded = manager.loadExt('LR310');
+  await tap();
+  await wait(1000);
+  expect([(await loaded).id, manager.currentInstanceId.value]).toEqual(['QB7', 'LR330:SNA']);
+});
+
 test.each(['LR330:SNA', 'LR330'])(
   'a machine whose first connection is cancelled half-way does not replace %s as the current one',
   async (current) => {
