@@ -10,7 +10,7 @@ import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { useFakePage } from '@/exts/laser/fake-laser';
 import { decodePng } from '../phone/kit/png';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { beginRest, leaveLan } from './join-extension';
+import { beginRest, leaveLan, loseWork } from './join-extension';
 import { createLaserOnPhone, createPhone, joinLaser } from './laser-phone';
 import type { MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
@@ -1171,3 +1171,21 @@ test('it is not resumed if the user cancels while the machine is still being ask
   await going;
   expect(machine.job.phase).toBe('idle');
 });
+
+test.each(['the LAN', 'every link'])(
+  'a waiting job that went with the power is not shown for ever by an app that lost %s and asks while the laser starts up',
+  async (lost) => {
+    const { ext, machine, attach, lose } = await connect(machineOf('LR360'), LR360Ext);
+    machine.job.prepare({ kind: 'processing', taskId: 'LR360_1_2000' });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    loseWork(machine);
+    machine.mode = 'P_BOOT';
+    if (lost === 'the LAN') await ext.initDeviceInfo();
+    else {
+      lose();
+      await attach();
+    }
+    machine.setMode('P_IDLE');
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'), { timeout: 10_000 });
+  },
+);

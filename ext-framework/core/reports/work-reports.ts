@@ -103,6 +103,8 @@ function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineSta
 const PASSING: readonly unknown[] = [
   // Told again, it is newer than the answer to a question that the machine is just being asked.
   'IDLE',
+  // It was connected in a mode that says nothing about a job, as while it starts up.
+  undefined,
   ...['DISCONNECT', 'SLEEP', 'UPGRADE', 'error'],
   ...['AUTOFOCUS', 'MEASURE', 'HEAT_STOPED'],
 ];

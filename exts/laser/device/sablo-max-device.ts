@@ -2,7 +2,7 @@ import { installAccessoryService } from '@/ext-framework/accessories/install-acc
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceLink } from '@/ext-framework/contract/ext';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
-import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
+import { endStages, jobStages, LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ConnectionType, Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
@@ -259,8 +259,11 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     if (this.device !== device) return info;
     // What the machine has reported meanwhile is newer than its answer.
     if (this.statusReports !== statusReports) delete info.currentStatus;
-    // In some modes the machine doesn't tell the state of its job.
-    else if (!info.currentStatus && this.isInProcessing) delete info.currentStatus;
+    else if (!info.currentStatus && this.isInProcessing) {
+      // In some modes the machine doesn't tell the state of its job. While it starts up, it has none.
+      delete info.currentStatus;
+      this.emit('STATE_DOUBTED', LONGEST_REST_MS);
+    }
     // While nobody was connected, the machine may have begun another job.
     else if (info.taskId && jobStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = info.taskId;
     // The last job has ended without a report.
