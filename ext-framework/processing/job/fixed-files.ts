@@ -5,6 +5,7 @@ import { contentAt, contentOf, isDamaged, isSameContent } from '@/gcode/job/file
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
 import { disownProgram, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
+import { localPath } from './job-folder';
 import { JobFile, type PreparedJob } from './prepared-job';
 
 const RECORD = 'task/prepared.json';
@@ -61,9 +62,7 @@ export class FixedFiles {
 
   /** The name of a file in "task/", from any form of its path. Undefined for other files. */
   nameOf(path: string): string | undefined {
-    const { appDataPath } = this.ext;
-    const local = path.startsWith(`${appDataPath}/`) ? path.slice(appDataPath.length + 1) : path;
-    return /^task\/([^/]+)$/.exec(local)?.[1];
+    return /^task\/([^/]+)$/.exec(localPath(path, this.ext.appDataPath))?.[1];
   }
 
   /**

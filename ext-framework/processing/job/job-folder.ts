@@ -13,6 +13,16 @@ interface Phone {
  */
 const LOST: PreparedJob = { folder: 'lost/', design: { processMode: '', elementsData: [] } };
 
+/**
+ * The path as it begins in the app's data folder. Native screens may name the same file in another form than the folder: an
+ * iPhone with "/private" in front, Android without "localhost/". Other paths are returned unchanged.
+ */
+export function localPath(path: string, appDataPath: string): string {
+  const home = `${appDataPath.replace(/^localhost\/+/, '/')}/`;
+  const at = path.indexOf(home);
+  return at < 0 ? path : path.slice(at + home.length);
+}
+
 /** The text of a file of the job. Empty if there is no such file. */
 export async function readJobText({ appDataPath, fileHelper }: Phone, path: string): Promise<string> {
   const fullPath = `${appDataPath}/${path}`;

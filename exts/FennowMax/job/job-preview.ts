@@ -1,8 +1,6 @@
 import type { PartExt } from '../device/fennow-max-ext';
 import { type TaskFiles, taskFilesOf } from './task-package';
 
-const joinPath = (...parts: string[]) => parts.join('/').replace(/\/+/g, '/');
-
 /** The programs and pictures of a job for a viewer, which the job's page may show. */
 export class JobPreview {
   /** Copies of the last task's programs. */
@@ -51,8 +49,8 @@ export class JobPreview {
   async beforeGenTaskId(root: string): Promise<void> {
     this.taskFolderData = [];
     for (const { previewPath } of this.ext.page.processing.processList) {
-      const target = joinPath(root, previewPath);
-      const source = joinPath(this.ext.appDataPath, 'task', previewPath);
+      const target = root + previewPath;
+      const source = `${this.ext.appDataPath}/task/${previewPath}`;
       if (await this.copyFileIfExists(source, target)) this.taskFolderData.push(target);
     }
   }

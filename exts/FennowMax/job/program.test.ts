@@ -3,6 +3,7 @@ import type { ProcessElement, ProcessParams } from '@/gcode/job/types';
 import { calibCrossTemplate } from '../calibration/calib-cross';
 import { interpolateCalibOffset, laserOffset } from '../calibration/offsets';
 import { calcOverDist, type ElementMachine, prepareElements } from './element-program';
+import { JobPreview } from './job-preview';
 import { buildProcessLists, groupProcessTasks } from './process-tasks';
 import { describeTasks } from './task-package';
 
@@ -155,4 +156,12 @@ test('what the heads do becomes the tasks of the machine', () => {
   expect(JSON.stringify(describeTasks([{ toolType: 'Laser', fileName: '1-laser_gcode.txt' }]))).toBe(
     '{"task_total":1,"task_list":["t_0"],"t_0":{"cycle_num":1,"tool_type":"Laser","file_name":"1-laser_gcode.txt"}}',
   );
+});
+
+test("a new task gets the job's programs also from Android's folder, whose name has two slashes in a row", async () => {
+  const fileHelper = { exists: async (path: string) => path === 'localhost//data/task/a.txt', copy() {} };
+  const page = { processing: { processList: [{ previewPath: 'a.txt' }] } };
+  const preview = new JobPreview({ appDataPath: 'localhost//data', fileHelper, page } as never);
+  await preview.beforeGenTaskId('task/1/');
+  expect(preview.taskFolderData).toEqual(['task/1/a.txt']);
 });

@@ -23,3 +23,16 @@ test('a program that is too large for a message of the phone is sent as the file
   const ext = { fileHelper, appDataPath: '/AppData', logInfo: vi.fn(), logError: vi.fn() };
   expect(await readJob(ext as unknown as Lr310Ext, '/AppData/photo.txt')).toBe(program);
 });
+
+test.each([
+  ['an iPhone', '/var/Application/Documents', '/private/var/Application/Documents/task/gcode.txt'],
+  ['Android', 'localhost//data/user/0/app', '/data/user/0/app/task/gcode.txt'],
+])(
+  'whatever %s calls the usual place, the program of another machine is not taken there',
+  async (_, appDataPath, path) => {
+    const fileHelper = { readBlob: async (read: string) => new Blob([read]) };
+    const programs = { take: async () => ({ folder: 'own/' }) };
+    const program = await readJob({ appDataPath, fileHelper, programs } as unknown as Lr310Ext, path);
+    expect(await program?.text()).toBe('own/gcode.txt');
+  },
+);

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { localPath } from '@/ext-framework/processing/job/job-folder';
 import { JobFile } from '@/ext-framework/processing/job/prepared-job';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
@@ -6,15 +7,9 @@ import type { Lr310Ext } from '../device/lr310-ext';
 
 /** The paths at which the file service may find the program, as its own begin in the app's data folder. */
 function candidatePaths(path: string, appDataPath: string): string[] {
-  const home = `${appDataPath}/`;
   const files = path.indexOf('/files/');
-  return [
-    ...new Set([
-      ...(path.startsWith(home) ? [path.slice(home.length)] : []),
-      ...(files < 0 ? [] : [path.slice(files + '/files/'.length)]),
-      path,
-    ]),
-  ];
+  const inFiles = files < 0 ? [] : [path.slice(files + '/files/'.length)];
+  return [...new Set([localPath(path, appDataPath), ...inFiles, path])];
 }
 
 /**
