@@ -66,7 +66,8 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
 
 /**
  * Finds the canvas from which the displays were copied, for callers that don't name it. Several canvases may contain the
- * same ids if a template was used on each. The one that contains most of the originals is taken.
+ * same ids if a template was used on each. The one is taken that contains most of the originals, and on which they were
+ * selected last.
  */
 function originOf(
   records: ProjectRecords,
@@ -81,7 +82,8 @@ function originOf(
   let most = 0;
   for (const canvasId of [targetCanvasId, ...Object.keys(records.data)]) {
     const { displays } = records.record(canvasId);
-    const count = sourceIds.filter((id) => displays[id]).length;
+    const signs = sourceIds.flatMap((id) => [displays[id], records.selectedOn.get(id) === canvasId]);
+    const count = signs.filter(Boolean).length;
     if (count > most) [origin, most] = [canvasId, count];
   }
   return origin;

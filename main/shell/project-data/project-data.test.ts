@@ -881,6 +881,23 @@ describe('a copied display', () => {
     expect(source.display('copy').processingType).toBe(type);
   });
 
+  it('goes by the template that was selected, not by the same one on another canvas', () => {
+    const part = { ...line, id: 'part', rootComponentId: 'tag' };
+    const tag = { ...line, id: 'tag', type: 'COMPONENT', flattenDisplayJSON: [part] };
+    const paste = (targetCanvasId: string, display: DisplayJSON) => {
+      source.setDisplays({ sourceCanvasId: '', targetCanvasId, displayJSONs: [display] });
+      return source.display(display.id, targetCanvasId).processingType;
+    };
+    source.canvasId = 'c2';
+    source.elements = [tag, line, part];
+    source.setProcessingType('part', 'VECTOR_CUTTING');
+    source.canvasId = 'c1';
+    source.elements = [tag, line];
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    expect(paste('c2', copy)).toBe('VECTOR_CUTTING');
+    expect(paste('c1', { ...line, id: 'taken apart', sourceId: 'part' })).toBe('VECTOR_ENGRAVING');
+  });
+
   it('has the speed of its original where that was slowed by the mode of its canvas', () => {
     const processingTypeList = source.getProcessingTypes({});
     source.setProcessParamValues('line', 'speed', 200);

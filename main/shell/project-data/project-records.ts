@@ -4,7 +4,14 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { processingOf } from '@/gcode/job/component-parts';
-import { idsWithOwnParts, isFilled, keepMadeOf, PartProcesses, withPhotos } from './component-parts';
+import {
+  idsWithOwnParts,
+  isFilled,
+  keepMadeOf,
+  PartProcesses,
+  withParts,
+  withPhotos,
+} from './component-parts';
 import {
   type CanvasManager,
   canvasById,
@@ -43,6 +50,8 @@ export class ProjectRecords extends EventEmitter {
   data: Record<string, CanvasRecord> = {};
   private currentId = '';
   private selection: DisplayJSON[] = [];
+  /** By the ids of displays and their parts: the canvas on which they were selected last. */
+  readonly selectedOn = new Map<string, string>();
   /** The material chosen for each canvas. Use `materialOf`, which checks whether it is still valid. */
   readonly materials: Record<string, MaterialRecord | undefined> = {};
   /** The model of machine that the material's plans are for, by canvas id. */
@@ -78,6 +87,7 @@ export class ProjectRecords extends EventEmitter {
     const known = this.record().displays;
     this.parts.note(displays);
     this.formerParts.noteSelection(displays);
+    for (const id of withParts(displays).keys()) this.selectedOn.set(id, this.currentId);
     for (const display of displays) keepMadeOf(display, known);
     const made = new Map(Object.entries(known));
     for (const display of withPhotos(displays)) {
