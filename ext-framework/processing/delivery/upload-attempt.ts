@@ -16,7 +16,6 @@ export class UploadAttempt {
       previous.isReplaced = true;
       previous.cancel(new Error('replaced by a newer upload'));
     }
-    if (ordered.aborted) this.cancel(ordered.reason);
     // Removed with the upload, as the order may outlive many of them.
     const { signal } = this;
     ordered.addEventListener('abort', () => this.cancel(ordered.reason), { once: true, signal });

@@ -145,7 +145,6 @@ export class LaserCalibration {
     this.ext.work.leaveFrame();
     const upload = delivery.beginJob(marks.signal);
     const { signal } = upload;
-    upload.throwIfCancelled();
     await marks.borrow(fennowMarks(this.ext), true);
     upload.throwIfCancelled();
     await apis!.setToolType!({ params: { type: toolType } });

@@ -99,7 +99,6 @@ export class Processing extends ProcessController {
     await this.runExclusive('estimate', async () => {
       log('start');
       try {
-        signal?.throwIfAborted();
         this.ordered = signal;
         await this.estimateAsSaved({ appendTempDisplays, ids });
         signal?.throwIfAborted();

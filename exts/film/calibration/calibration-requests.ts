@@ -111,9 +111,9 @@ export class CalibrationRequests {
       try {
         await tellUntilAnswered(tell, () => !isNewer());
         // The printer may have answered the cancel and still go on.
-        const isOn = async () => !isNewer() && (await calibrationMode(ext).current!()) === true;
+        const isOn = async () => (await calibrationMode(ext).current!()) === true && !isNewer();
         if (result === 'failed')
-          await assertLeftOff(async () => ((await isOn().catch(() => false)) ? 'ignored' : 'obeyed'));
+          await assertLeftOff(async () => ((await isOn().catch(() => false)) ? 'ignored' : 'obeyed'), tell);
         return;
       } catch (error) {
         ext.logError('completePrintCalib', error);

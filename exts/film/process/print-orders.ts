@@ -112,7 +112,6 @@ export class PrintOrders {
 
   private async start(job: Parameters<typeof startRip>[1]): Sending {
     const { signal, logger, reports } = job;
-    if (signal.aborted) return CANCELLED_START;
     try {
       return await startRip(this.ext, job);
     } catch (error) {

@@ -101,7 +101,6 @@ export class Engraving {
         wish.signal.throwIfAborted();
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
-        upload.throwIfCancelled();
         // The bed was cleared for the marks, so the photo below the design is out of date.
         ext.emit('CLEAN_CANVAS_BACK_DROP');
         this.marks = ext.runs.begin('marks', { second: 'beside' });

@@ -82,7 +82,6 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   }
 
   private async order(program: string, frame: UploadAttempt, order: FrameOrder): Promise<void> {
-    frame.throwIfCancelled();
     const { signal } = frame;
     const { delivery, useNewProtocol } = this.ext;
     const apis = this.ext.apis!;

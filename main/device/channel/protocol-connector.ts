@@ -4,7 +4,7 @@ import { failureRecord, failureText } from '@/common/failure-text';
 import { buildInstanceId, canonicalExtId } from '@/common/instance-id';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
-import { sleep, startLimit } from '@/common/timing';
+import { sleep } from '@/common/timing';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import {
   type ApiEntry,
@@ -18,7 +18,8 @@ import { takeMockSessionRejection } from '../auth/token-auth-mock';
 import { FileDownload } from '../files/file-download';
 import { FileTransferManager } from '../files/file-transfer-manager';
 import { FileUpload } from '../files/file-upload';
-import { MediaWSManager } from '../media/media-ws-manager';
+import { LivePicture } from '../media/live-picture';
+import type { MediaWSManager } from '../media/media-ws-manager';
 import type {
   Authenticator,
   ConnectorContext,
@@ -45,8 +46,6 @@ const INFO_TIMEOUT = 10_000;
 const SESSION_REJECTED = 403;
 /** The pause between two looks whether a lost connection may still deliver something. */
 const LOOK_MS = 100;
-/** The pause before a lost live picture is opened again. */
-const PICTURE_MS = 1000;
 
 export interface ConnectorConfig {
   /** The machine's address on the LAN. */
@@ -101,8 +100,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   private hasClosed = false;
   private sessionToken: string | undefined;
   private info: DeviceInfo | undefined;
-  private mediaWsManager: MediaWSManager | undefined;
-  private leaveMediaStream = () => {};
+  private readonly picture: LivePicture;
 
   constructor(
     readonly config: ConnectorConfig,
@@ -116,6 +114,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     this.logger = createLogger(() => this.logPrefix);
     this.pipeline = new RequestPipeline(this);
     this.ctx = createContext(this, parts);
+    this.picture = new LivePicture(this, parts.createSocket);
     if (parts.enableFileTransfer) {
       this.fileManager = new FileTransferManager(this, this.getFileStreamUrl(), parts.createSocket);
     }
@@ -176,7 +175,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     // When the connection is lost, the next connector takes the live picture over. When the app ends it, the picture ends,
     // too.
     if (close.code === APP_CLOSE_CODE) this.closeMediaStream();
-    else this.mediaWsManager?.disconnect();
+    else this.picture.disconnect();
     if (this.hasClosed) return;
     this.logger.log('设备断开连接', reason);
     this.close(close);
@@ -303,72 +302,21 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     return this.getFileStreamUrl().replace('function=file_stream', 'function=media_stream');
   }
 
-  async openMediaStream(camera = ''): Promise<void> {
-    const url = this.getMediaStreamUrl();
-    if (!url) {
-      this.logger.warn(
-        '[视频流] 当前连接器无 media_stream 通道（可能走 MQTT/云或旧协议），无法拉 LAN 视频流',
-      );
-      return;
-    }
-    const { createSocket } = this.parts;
-    const manager =
-      this.mediaWsManager ?? this.followMediaStream(new MediaWSManager(this, url, camera, { createSocket }));
-    manager.camera = camera;
-    try {
-      await manager.createConnection();
-      this.logger.log('[视频流] 媒体流通道已开启', url);
-    } catch (error) {
-      this.logger.error('[视频流] 媒体流通道开启失败', (error as Error).message);
-    }
-  }
-
-  /** The live picture may be lost alone. Its last image would stand still and pass for live, so it is opened again. */
-  private followMediaStream(manager: MediaWSManager): MediaWSManager {
-    this.mediaWsManager = manager;
-    let stopLimit = () => {};
-    const reopen = () => {
-      stopLimit = startLimit(PICTURE_MS, () => {
-        // The user may have opened the picture again meanwhile.
-        if (!this.isConnected || manager.isConnected) return;
-        // The machine may know its address no more.
-        this.closeMediaStream();
-        void this.openMediaStream(manager.camera);
-      });
-    };
-    manager.on('disconnect', reopen);
-    this.leaveMediaStream = () => {
-      manager.off('disconnect', reopen);
-      stopLimit();
-    };
-    return manager;
+  openMediaStream(camera?: string): Promise<void> {
+    return this.picture.open(camera);
   }
 
   closeMediaStream(): void {
-    this.releaseMediaStream()?.disconnect();
+    this.picture.close();
   }
 
   /** Gives the stream away without closing it. */
   releaseMediaStream(): MediaWSManager | undefined {
-    const manager = this.mediaWsManager;
-    this.mediaWsManager = undefined;
-    this.leaveMediaStream();
-    return manager;
+    return this.picture.release();
   }
 
-  /** Goes on with the stream of the connector before this one, so that the picture outlives a reconnect. */
-  adoptMediaStream(manager: MediaWSManager | undefined): void {
-    if (!manager) return;
-    // A stream to the machine's former address may seem open for minutes.
-    const isLive = manager.isConnected && new URL(manager.url).hostname === this.ip;
-    if (this.mediaWsManager || !isLive) {
-      manager.disconnect();
-      // Opened again, as the last image would stand still and pass for live.
-      if (!this.mediaWsManager) void this.openMediaStream(manager.camera);
-      return;
-    }
-    this.followMediaStream(manager);
-    this.logger.log('[视频流] 已接管上一代连接器的存活媒体流（视频无感穿越重连）');
+  adoptMediaStream(stream: MediaWSManager | undefined): void {
+    this.picture.adopt(stream);
   }
 
   private async establish(): Promise<void> {
