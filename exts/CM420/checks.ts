@@ -177,7 +177,7 @@ const jobChecks = byHead(
 );
 const continueChecks = byHead(
   ['connect', 'gapClose', 'processHeadInitializing', 'jobHead', 'palletState', 'laserTemperature'],
-  ['connect', 'jobHead', 'palletState', 'autoCoverSwitch'],
+  ['connect', 'jobHead', 'palletState', 'tonerInstalled', 'autoCoverSwitch'],
 );
 const linkChecks: Key[] = ['connect'];
 

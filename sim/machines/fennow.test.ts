@@ -300,6 +300,19 @@ test("the user is warned when the machine's button repeats a job that was made f
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 
+test('a paused job does not pass for ready to go on while its baseplate is out', async () => {
+  const { ext, machine, set } = await connect();
+  await sendDesign(ext);
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await ext.job.pause();
+  set({ baseboard: false });
+  const message = 'device.fennowmini.border_heighten_tip';
+  await expect(ext.job.start()).rejects.toMatchObject({ key: 'isNeedHeightenOrDrawer', message });
+  set({ baseboard: true });
+  await ext.job.start();
+});
+
 test('the user is warned when the machine repeats a job without its exhaust fan', async () => {
   const { ext, machine, set, taskId } = await connectBehindJob();
   set({ smokeFan: false });

@@ -348,19 +348,37 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
   });
 
-  test('doesn’t go on with an ink cap that its user has put on while it was paused', async () => {
+  test.each([
+    ['with an ink cap that its user has put on', 'inkCapOn', 'CM420_MANUAL_UNCAP'],
+    [
+      'without the ink cartridge that its user has taken out',
+      'cartridgeMissing',
+      'CM420_TONER_NOT_INSTALLED',
+    ],
+  ])('doesn’t go on %s while it was paused', async (_, change, code) => {
     const { ext } = await connect('inkjet');
     const { processManager: job } = ext;
-    onTestFinished(() => switchTo({ inkCapOn: false }));
+    onTestFinished(() => switchTo({ [change]: false }));
     ext.setAutoCoverSwitch(false);
     await job.uploadGCode({ autoStart: 1 });
     await job.pauseProcessing();
-    switchTo({ inkCapOn: true });
-    await expect(job.continueProcess()).rejects.toMatchObject({ code: 'CM420_MANUAL_UNCAP' });
+    switchTo({ [change]: true });
+    await expect(job.continueProcess()).rejects.toMatchObject({ code });
     expect(machine.job.phase).toBe('paused');
-    switchTo({ inkCapOn: false });
+    switchTo({ [change]: false });
     await job.continueProcess();
     expect(machine.job.phase).toBe('running');
+  });
+
+  test('warns of no other head when its own one is put back', async () => {
+    const { ext, messages } = await connect();
+    await ext.processManager.uploadGCode();
+    switchTo({ module: 0 });
+    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).not.toMatch('LASER'));
+    switchTo({ module: HEADS.blue, answerDelay: 500 });
+    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_10W'));
+    await sleep(1000);
+    expect(messages('ext:native:toast')).toEqual([]);
   });
 
   const unheard = ['report', 'report and no first answer', 'answer'] as const;

@@ -159,6 +159,27 @@ test('accepts jobs though its firmware knows neither purifiers nor counters', as
   expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toMatchObject({ success: true });
 });
 
+test('tells its user that a job has lost its purifier, until that is back', async () => {
+  const { ext, machine } = await connect();
+  const alarms = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  const withdrawn = vi.spyOn(ext.deviceErrorManager, 'withdrawError');
+  const report = async (type: string, purifierExist: boolean) => {
+    machine.notice('BOARDS', type, 'EXT_PURIFIER');
+    await vi.waitFor(() => expect(ext.addonStatus).toMatchObject({ purifierExist }));
+  };
+  await report('CONNNECT', true);
+  await report('DISCONNECT', false);
+  expect(alarms).not.toHaveBeenCalled();
+  await report('CONNNECT', true);
+  beginOthers(machine);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await report('DISCONNECT', false);
+  expect(alarms.mock.calls).toMatchObject([[{ code: 'PURIFIER DISCONNECT' }]]);
+  withdrawn.mockClear();
+  await report('CONNNECT', true);
+  expect(withdrawn).toHaveBeenCalledWith('PURIFIER DISCONNECT');
+});
+
 test('shows a job whose reports do not say that they are about one', async () => {
   const { ext, machine } = await connect();
   const { workInfo } = machine.ways;

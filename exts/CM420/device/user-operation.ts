@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { failureOf } from '@/ext-framework/core/checks/common-error';
 import { waitAborted } from '@/ext-framework/core/reports/topic-waits';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
@@ -79,12 +80,13 @@ export class UserOperation {
     return runs.move((run) => this.lead(run, take));
   }
 
-  /** If the lid has ended the run, the user is told so. */
+  /** If the lid has ended the run, or the machine refuses to move below an open one, the user is told so. */
   private async lead<T>(run: MachineRun, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     try {
       return await work(run.signal);
     } catch (error) {
-      throw run.signal.reason === lidOpened ? lidOpened : error;
+      const isRefused = isRecord(error) && typeof error.code === 'number' && this.ext.deviceInfo.lidState;
+      throw isRefused || run.signal.reason === lidOpened ? lidOpened : error;
     }
   }
 

@@ -83,7 +83,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /**
    * Whether the job was sent for another head, with which it would be burnt with the wrong power, or not at all. A head that
-   * is unknown, or still being recognised, counts as the right one.
+   * is unknown, or still being recognised, counts as another one.
    */
   async isForAnotherHead(taskId = this.state.taskId): Promise<boolean> {
     const sentFor = await this.ext.tasks.readNote(TaskNote.parts, taskId);

@@ -27,10 +27,11 @@ export async function noticeNewHead(ext: Cm420Ext, known?: string): Promise<void
 /** The machine reports a new head before it has recognised it, and may not report it again. */
 export async function followNewHead(ext: Cm420Ext): Promise<void> {
   const isUnknown = isHeadTypeTransient(headOf(ext).type);
-  const outcome = await ext.head.settle();
-  if (outcome === 'settled') ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
-  if (!isUnknown || outcome !== 'settled') return;
-  await ext.head.getLaserHeadInfo();
+  if ((await ext.head.settle()) !== 'settled') return;
+  // Until the head is known, also the one that was only taken out for cleaning counts as another one.
+  if (isUnknown) await ext.head.askAgain();
+  ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
+  if (!isUnknown) return;
   await invalidateCameraCalibration(ext);
   await probeCameraCalibration(ext);
 }

@@ -169,7 +169,14 @@ export const actionGuards = {
   ),
   getProcessingHead: guardBy(headKeys),
   pauseProcessing: guardBy(['connect']),
-  continueProcess: guardBy(['connect', 'drivingLockTip', 'jobHead', 'jobSupport', 'isNeedSmokingFan']),
+  continueProcess: guardBy([
+    'connect',
+    'drivingLockTip',
+    'jobHead',
+    'jobSupport',
+    'isNeedHeightenOrDrawer',
+    'isNeedSmokingFan',
+  ]),
   walkBorder: guardBy(headKeys),
 };
 

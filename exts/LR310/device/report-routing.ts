@@ -1,4 +1,6 @@
 import { isRecord, withoutNulls } from '@/common/records';
+import { accessoryExceptions } from '@/ext-framework/accessories/accessory-exceptions';
+import { PURIFIER_GONE } from '@/ext-framework/accessories/purifier/purifier-alarms';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { doubtRest, FRAMING } from '@/ext-framework/core/reports/work-reports';
@@ -96,6 +98,14 @@ function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
   void ext.events.checkAlarmedJob();
 }
 
+/** A job goes on without its purifier, but the smoke stays in the room. */
+function followPurifier(ext: Lr310Ext, purifierExist: boolean): void {
+  const wasThere = ext.addonStatus.purifierExist;
+  ext.updateAddonStatus({ purifierExist });
+  if (purifierExist) ext.deviceErrorManager.withdrawError(PURIFIER_GONE);
+  else if (wasThere && isProcessingState(ext)) ext.onReceiveError(accessoryExceptions[PURIFIER_GONE]!);
+}
+
 export function routeReport(ext: Lr310Ext, frame: unknown): void {
   const report = parseReportFrame(frame, Date.now());
   if (!report) {
@@ -109,6 +119,6 @@ export function routeReport(ext: Lr310Ext, frame: unknown): void {
     raiseAlarm(ext, data);
     return;
   }
-  if (info === 'EXT_PURIFIER') ext.updateAddonStatus({ purifierExist: type === LINKED });
+  if (info === 'EXT_PURIFIER') followPurifier(ext, type === LINKED);
   if (Object.hasOwn(moduleHandlers, module)) moduleHandlers[module]!(ext, data);
 }

@@ -50,15 +50,21 @@ const isOtherInk = ({ tank, color, type }: Place) =>
   inkSlotIssue(tank, color, type) === 'mismatch' &&
   !isSwitchedOff('IGNORE_DETECT_INK');
 
-/** What keeps the heads from being filled and cleaned: a cartridge that is missing, or in the place of another. */
+/**
+ * What keeps the heads from being filled and cleaned, or a paused print from going on: a cartridge that is missing, or in the
+ * place of another.
+ */
 export async function getInkNotInPlaceMessage(
   ext: UvPrinter,
-  { head }: { head: HeadSelector },
+  needed: { head: HeadSelector } | { mode: string },
 ): Promise<string | undefined> {
-  const supply = await readInkSupply(ext);
   const { formatMsg: t, deviceInfo } = ext;
   const { sku } = deviceInfo;
-  const lines = roadsOfHead(head).flatMap((road) => {
+  const isPrint = 'mode' in needed;
+  const roads = isPrint ? inkRoadsForMode(needed.mode, sku) : roadsOfHead(needed.head);
+  if (!roads.length || (isPrint && isSwitchedOff('IGNORE_DETECT_INK'))) return undefined;
+  const supply = await readInkSupply(ext);
+  const lines = roads.flatMap((road) => {
     const entries = placesOf(supply, road, sku).flatMap((place) => {
       const fault = isAbsent(place) ? 'ink_not_in_place' : isOtherInk(place) && 'status_ink_mismatch';
       return fault ? [`${t(inkColorKey(place.color, road, sku))} ${t(`device.pv220.${fault}`)}`] : [];
@@ -76,15 +82,6 @@ export async function isScanBlockedByInkNotInPlace(ext: UvPrinter): Promise<bool
   const road = inkRoadsForMode(mode, sku).find((each) => placesOf(supply, each, sku).some(isAbsent));
   if (road) ext.logInfo('[pv220][check] isScanBlockedByInkNotInPlace blocked', { road, mode, sku });
   return road !== undefined;
-}
-
-/** For a print that was held: meanwhile somebody may have put in another cartridge, whose ink would spoil the head. */
-export async function hasOtherInk(ext: UvPrinter, mode = ''): Promise<boolean> {
-  const { sku } = ext.deviceInfo;
-  const roads = inkRoadsForMode(mode, sku);
-  if (!roads.length) return false;
-  const supply = await readInkSupply(ext);
-  return roads.some((road) => placesOf(supply, road, sku).some(isOtherInk));
 }
 
 export type WasteFault = 'abnormal' | 'not_in_place' | 'full';

@@ -70,14 +70,16 @@ describe('the user is told why a print is refused', () => {
     expect(order).toHaveBeenCalledTimes(1);
   });
 
-  test('the cartridge that was put in meanwhile holds another ink', async () => {
-    const inks = (type: string) => ({
-      inkRoad1: [...'CMYKVW'].map((color) => ({ exist: true, color, inkType: type })),
-    });
+  test.each([
+    ['was put in meanwhile holds another ink', { inkType: 'D' }, 'status_ink_mismatch'],
+    ['was taken out is still missing', { exist: false }, 'ink_not_in_place'],
+  ])('the cartridge that %s', async (_, change, fault) => {
+    const road = [...'CMYKVW'].map((color) => ({ exist: true, color, inkType: 'U' }));
     const { control } = createControl({ status: 'PAUSE_PROCESS', mode: 'UV_PRINT' });
-    answers.getInkTank = inks('D');
-    await expect(control.resume('task')).rejects.toMatchObject({ message: 'device.pv220.ink_tank_mismatch' });
-    answers.getInkTank = inks('U');
+    answers.getInkTank = { inkRoad1: [{ ...road[0], ...change }, ...road.slice(1)] };
+    const message = `device.pv220.ink_road_1：device.pv220.cyan device.pv220.${fault}`;
+    await expect(control.resume('task')).rejects.toMatchObject({ message });
+    answers.getInkTank = { inkRoad1: road };
     await control.resume('task');
     expect(order.mock.lastCall).toEqual(controlled('RESUME'));
   });

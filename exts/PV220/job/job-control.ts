@@ -11,7 +11,7 @@ import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
 import { isWithinReach } from '../checks/peripherals';
 import { START_CODE_HEAD_TEMP_HIGH } from '../checks/precheck-failure';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
-import { hasOtherInk, isLidOpen } from '../checks/supplies';
+import { getInkNotInPlaceMessage, isLidOpen } from '../checks/supplies';
 import { UvDeviceState } from '../model/device-states';
 import { cancelTask, pausePrint } from '../queue/halt-print';
 import { watchPrintedPlate } from '../queue/plate-watch';
@@ -121,8 +121,8 @@ export class JobControl implements TaskCommands {
     // The caller waits for a print, and must not take it for begun.
     if (!task) return raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
     this.assertCurrent(task);
-    if (await hasOtherInk(this.ext, task.processingMode))
-      this.refuse(this.ext.formatMsg('device.pv220.ink_tank_mismatch'));
+    const inkFault = await getInkNotInPlaceMessage(this.ext, { mode: task.processingMode ?? '' });
+    if (inkFault) this.refuse(inkFault);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     await this.assertOutOfReach();
     if (this.isOtherPlate(taskId))

@@ -12,7 +12,7 @@ import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { findMeantTask } from '../task-list/printer-queue';
 import { shownPrintOf } from '../task-list/shown-print';
-import { assertFilmFits, assertLidsClosed, assertReady } from './print-checks';
+import { assertFilmFits, assertLidsClosed, assertReady, warnOfRoaster } from './print-checks';
 import { PrintOrders } from './print-orders';
 import type { RipStartResult } from './rip-start';
 
@@ -45,6 +45,13 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
         () => this.shownTask.processingTime,
         () => this.takePrinterTime(this.state.stage),
         { flush: 'sync' },
+      ),
+      watch(
+        () => ext.deviceInfo.connectedRoaster,
+        (isThere, wasThere) => {
+          if (isThere && wasThere === false)
+            warnOfRoaster(ext).catch((error) => this.logger.error('warnOfRoaster', error));
+        },
       ),
       watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo), {
         isAtOthers: () => ext.isMoving,

@@ -1,7 +1,9 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { offerToEndCalibration } from '../calibration/calibration-mode';
 import { updateRoasterInfo } from '../device/readings';
+import { hasFilmInWork } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { isOtherFilm } from '../tables/print-defaults';
 
@@ -50,11 +52,20 @@ async function hasRoaster(ext: FilmPrinter): Promise<boolean> {
   return connectedRoaster;
 }
 
+const OTHER_FILM = 'device.pv210.materials_please_confirm';
+
 /** The roaster takes only the maker's film. It may have been plugged in after the print was sent. */
 export async function assertFilmFits(ext: FilmPrinter, logger: Logger, material: unknown): Promise<void> {
   if (!isOtherFilm(material) || !(await hasRoaster(ext))) return;
   logger.log('连烘烤机+非官方材料，中止加工（不传输）');
-  raiseBusy(ext, 'device.pv210.materials_please_confirm');
+  raiseBusy(ext, OTHER_FILM);
+}
+
+/** Warns if the roaster was switched on while film that it can't take is being printed. */
+export async function warnOfRoaster(ext: FilmPrinter): Promise<void> {
+  if (!hasFilmInWork(ext.deviceInfo)) return;
+  const task = await ext.taskController.getTaskDetail(ext.taskController.firstTaskId);
+  if (isOtherFilm(task?.material)) warnOnAllScreens(ext, OTHER_FILM);
 }
 
 /** Checks whether the printer can take a job now, before any work is done for it. Answers the film that the job is for. */

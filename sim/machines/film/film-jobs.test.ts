@@ -334,6 +334,26 @@ test("a print on film that the roaster can't process waits while a roaster is co
   });
 });
 
+test.each([
+  ['a user', 3667, 1],
+  ['nobody', 3666, 0],
+])('%s is warned when the roaster is switched on during a print on film %i', async (_, material, times) => {
+  const ext = await startApp('PV210');
+  await plugRoaster(ext, false);
+  await prepare(ext, { material });
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  await plugRoaster(ext, true);
+  await ext.taskController.updateTaskData();
+  const text = 'device.pv210.materials_please_confirm';
+  const warnings = () =>
+    told.mock.calls.filter(([, message]) => (message as { text?: string }).text === text);
+  await vi.waitFor(() => expect(warnings()).toHaveLength(times));
+  await ext.processManager.cancel(taskId);
+});
+
 test('two taps order one print, even when it is repeated, but not if it was withdrawn between them', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);

@@ -118,6 +118,25 @@ test.each([
   expect(machine.ways.phase!()).toBe('idle');
 });
 
+const forget = () => ({});
+const lose = () => new Promise(() => undefined);
+test.each([
+  ['cancel of a print that waits', 'confirms and forgets', forget, 'GET /task/cancel', cancel, 'idle'],
+  ['pause', 'confirms and forgets', forget, 'POST /processing/pause', pause, 'paused'],
+  ['pause', 'has lost', lose, 'POST /processing/pause', pause, 'paused'],
+])('the %s that a busy printer %s is sent again', async (...row) => {
+  const [, , fail, path, command, phase] = row;
+  const { ext } = await startPrint(command === pause);
+  const { [path]: carryOut } = calls;
+  calls[path] = () => {
+    calls[path] = carryOut!;
+    return fail();
+  };
+  await command(ext);
+  expect(machine.ways.phase!()).toBe(phase);
+  await ext.processManager.cancel();
+});
+
 test.each([
   ['PRINTING', 'START_PROCESS', 'POST /processing/pause', pause, ['PAUSED']],
   ['PRINTING', 'START_PROCESS', 'POST /processing/stop', cancel, []],
