@@ -7,6 +7,8 @@ import NoticeBar from './feedback/notice-bar/NoticeBar.vue';
 import ConfigProvider from './foundation/config-provider/ConfigProvider.vue';
 import Icon from './icons/Icon.vue';
 import Picker from './input/picker/Picker.vue';
+import Slider from './input/slider/Slider.vue';
+import Dialog from './layers/dialog/Dialog.vue';
 import Preview from './media/preview/Preview.vue';
 import { mountForTest } from './mount-for-test';
 
@@ -76,6 +78,32 @@ test.each([
   const page = mountForTest(Button, { ...state, onClick });
   page.find('.ovd-button')!.click();
   expect(onClick).toHaveBeenCalledTimes(clicks);
+  page.unmount();
+});
+
+const question = {
+  show: true,
+  title: 'Remove?',
+  showCancelButton: true,
+  buttonTheme: 'round-button',
+  buttonDirection: 'horizontal',
+};
+
+test.each([
+  ['a small button', Button, { size: 'small' }, '.ovd-button'],
+  ['the number of a slider', Slider, { modelValue: 30 }, '.ovd-slider__number'],
+  ['the answer to a question', Dialog, question, '.ovd-dialog__confirm'],
+])('a thumb can hit %s', async (_, component, props, selector) => {
+  const page = mountForTest({
+    render: () => h('div', { style: 'padding: 20px' }, [h(component as Component, props)]),
+  });
+  await vi.waitFor(() => {
+    const target = page.find(selector)!;
+    const { x, y, width, height } = target.getBoundingClientRect();
+    for (const distance of [-21.5, 21.5]) {
+      expect(document.elementFromPoint(x + width / 2, y + height / 2 + distance)).toBe(target);
+    }
+  });
   page.unmount();
 });
 

@@ -119,7 +119,9 @@ test('a picker opens itself when its caller does not', async () => {
     }),
   ]);
   expect(find<HTMLInputElement>('.ovd-form-picker input').value).toBe('High');
-  find('.ovd-form-picker .ovd-input').click();
+  // The whole row can be tapped, also its title.
+  const { x, y } = find('.ovd-form-picker .ovd-cell__title').getBoundingClientRect();
+  (document.elementFromPoint(x + 1, y + 1) as HTMLElement).click();
   expect(findAll('.ovd-picker')).toHaveLength(0);
   await vi.advanceTimersByTimeAsync(100);
   find('.ovd-picker__confirm').click();
