@@ -106,6 +106,7 @@ test('a printer that is not ready says why', async () => {
     [{ cyanMissing: true }, { cyanMissing: false }, -1, 'Cyan'],
     [{ wasteFull: true }, { wasteFull: false }, -1, 'Waste ink cartridge full'],
     [{ plate: 0 }, { plate: 1 }, -1, 'baseplate is not installed'],
+    [{ plate: 2 }, { plate: 1 }, -1, 'Install the right one'],
     [{ whiteStirring: 60 }, { whiteStirring: 0 }, -1, '60 seconds'],
     [{ headTemp: 20 }, { headTemp: 32 }, -2101, 'temperature is too low'],
   ];

@@ -48,7 +48,10 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.out_of_min_range');
   expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
   set({ tilted: true });
-  await expect(ext.measure()).rejects.toBe('device.fennowmini.device_tilted_measurement');
+  const warned = vi.spyOn(ext, 'emitExtMsg');
+  const text = 'device.fennowmini.device_tilted_measurement';
+  await expect(ext.measure()).rejects.toBe(text);
+  expect(warned).toHaveBeenCalledWith('ext:native:toast', { text, type: 'warning' });
   set({ tilted: false, thickness: 3 });
 
   // A measurement that is interrupted leaves the head in another place.
@@ -140,6 +143,32 @@ test('a job is not burnt at another height than the one that was measured since'
   ext.dataSource!.setDeviceFormValues('focalLen', 5, true);
   await prepare(ext);
   expect(await send(ext)).toBe('success');
+});
+
+test.each<[string, string, (bench: Bench) => unknown]>([
+  [
+    'forceUpdate',
+    'firmware.force_update_tips',
+    ({ ext }) => vi.spyOn(ext, 'checkFirmwareUpdateResult', 'get').mockReturnValue({ mainForceUpdate: true }),
+  ],
+  ['calibration', 'process.calibrated_since', ({ ext }) => ext.setCalibData('R1X0.5Y0Z1', 'drivingLaser')],
+  [
+    'materialHeight',
+    'fennowmax.measured_since',
+    ({ ext, set }) => {
+      set({ thickness: 20 });
+      return ext.autoFocus();
+    },
+  ],
+])('the native screens have no text for a refusal by %s, and get that of the page', async (...row) => {
+  const [check, name, change] = row;
+  const bench = await connect();
+  await prepare(bench.ext);
+  await bench.ext.moveGoToWithCheck({ x: 100, y: 100 });
+  await change(bench);
+  const told = vi.spyOn(bench.ext, 'emitExtMsg');
+  expect(await send(bench.ext)).toBe(check);
+  expect(told).toHaveBeenCalledWith('ext:native:toast', { text: `device.${name}`, type: 'warning' });
 });
 
 test('a job is not burnt at another height than the measured one after the app was closed either', async () => {

@@ -321,6 +321,13 @@ test.each([
   expect(move).not.toHaveBeenCalled();
 });
 
+test('a user whose machine refuses to measure below an open lid is told why', async () => {
+  const { ext } = await connect();
+  machine.setSwitches({ lidOpen: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+  await expect(ext.accurateMeasure()).rejects.toMatchObject({ code: 'CM420_LID_OPEN' });
+});
+
 test('a lid that was closed while the link was lost is reported once the machine is back', async () => {
   const { ext, lose, attach } = await connect();
   const tell = vi.spyOn(ext, 'emitExtMsg');

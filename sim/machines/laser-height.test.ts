@@ -118,7 +118,11 @@ test.each([
     return answer as never;
   });
   await expect(focus(ext as never)).rejects.toThrow();
+  const told = vi.spyOn(ext, 'emitExtMsg');
   expect(await checkUpload(ext)).toMatchObject({ canUpload: false, failedKey: 'headHeight' });
+  // The native screens have no text of their own for this.
+  const text = 'device.process.wrong_head_height';
+  expect(told).toHaveBeenCalledWith('ext:native:toast', { text, type: 'warning' });
   await focus(ext as never);
   expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
 });

@@ -4,6 +4,8 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import type { ExtMessageBase } from '../base/ext-message-base';
 import { isOtherCurrent } from '../state/current-machine';
 
+type Speaker = Pick<ExtMessageBase, 'appContext' | 'emitExtMsg' | 'formatMsg' | 'instanceId' | 'shownName'>;
+
 /** The message that a machine may go on in spite of its stop. */
 export const NOT_STOPPED = 'device.common.not_stopped';
 
@@ -31,7 +33,7 @@ export function warnNotStopped(ext: DeviceExtBase): void {
  * When another device is the current one, a warning names its device. Otherwise the user might press the wrong machine's
  * button.
  */
-function otherNameOf(ext: ExtMessageBase): string | undefined {
+function otherNameOf(ext: Speaker): string | undefined {
   return isOtherCurrent(ext) ? ext.shownName : undefined;
 }
 
@@ -45,7 +47,7 @@ export function pageTextOf(ext: ExtMessageBase, key: string, args: Record<string
 }
 
 /** Shows a text over the native screens. */
-export function showNativeWarning(ext: ExtMessageBase, key: string, args?: Record<string, unknown>): void {
+export function showNativeWarning(ext: Speaker, key: string, args?: Record<string, unknown>): void {
   tellNative(ext, ext.formatMsg(key, args));
 }
 
@@ -55,7 +57,7 @@ export function showReachInWarning(ext: DeviceExtBase, key: string, args?: Recor
   tellNative(ext, working + ext.formatMsg(key, args));
 }
 
-function tellNative(ext: ExtMessageBase, text: string): void {
+function tellNative(ext: Speaker, text: string): void {
   const name = otherNameOf(ext);
   ext.emitExtMsg('ext:native:toast', {
     text: name ? `${name}: ${text}` : text,

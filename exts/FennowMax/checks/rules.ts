@@ -4,6 +4,7 @@ import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { pointsText } from '../calibration/offsets';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -11,7 +12,7 @@ import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from 
 import { fileSize } from '../job/file-size';
 import { type ProcessListEntry, wattsOf } from '../job/process-tasks';
 import type { RunningState } from '../states';
-import { partRule, supportRules } from './support-rules';
+import { partRule, supportRules, tellAnywhere } from './support-rules';
 
 export type Rule = CheckRule<FennowMaxExt>;
 
@@ -28,13 +29,16 @@ export const tell = (key: string, args?: Record<string, unknown>): Rule['handler
 const isFlat = ({ processingMode = 'LASER_PLANE' }: FennowMaxExt) => processingMode === 'LASER_PLANE';
 
 const askToUpdate = (options?: { closable: false }): Rule['handler'] => {
-  return ({ appContext }) =>
-    appContext.dialog.warning({
+  const content = 'device.firmware.force_update_tips';
+  return (ext) => {
+    showNativeWarning(ext, content);
+    ext.appContext.dialog.warning({
       title: 'device.modal.tip',
-      content: 'device.firmware.force_update_tips',
+      content,
       positiveText: 'device.common.confirm',
       ...options,
     });
+  };
 };
 
 /** For checks of the head, which ask for it first. While the machine doesn't tell its head, no head is the right one. */
@@ -46,12 +50,10 @@ const headRule = ({ check, handler }: Rule): Rule => ({
   handler: (ext) => (ext.head.isUnknown ? ext.emitError('t7k_app.failed_please_try') : handler?.(ext)),
 });
 
-const unlocked = tell('device.fennowmini.driving_unlock');
-const headIsLoose = headRule({ check: ({ page }) => !page.drivingLock, handler: unlocked });
-const headIsLooseForJob = headRule({
-  check: (ext) => isFlat(ext) && !ext.page.drivingLock,
-  handler: unlocked,
-});
+const UNLOCKED = 'device.fennowmini.driving_unlock';
+const headIsLoose = headRule({ check: ({ page }) => !page.drivingLock, handler: tell(UNLOCKED) });
+const headIsLooseForJob = (handler = tell(UNLOCKED)) =>
+  headRule({ check: (ext) => isFlat(ext) && !ext.page.drivingLock, handler });
 
 /** What can keep the machine from an action. */
 export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
@@ -116,9 +118,9 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   needResetHoming: { isIndependent: true, check: (ext) => ext.moves.checkResetInterrupt() },
 
   // The head.
-  drivingLock: headIsLooseForJob,
-  drivingLockProcess: headIsLooseForJob,
-  drivingLockTip: headIsLooseForJob,
+  drivingLock: headIsLooseForJob(),
+  drivingLockProcess: headIsLooseForJob(),
+  drivingLockTip: headIsLooseForJob(tellAnywhere(UNLOCKED)),
   drivingLockUnMode: headIsLoose,
   calibDrivingLock: headIsLoose,
   canMeasure: headRule({
@@ -174,13 +176,13 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       if (design?.calibration === undefined) return false;
       return design.calibration !== pointsText(await calibration.getLaserCalibPoints());
     },
-    handler: tell('device.process.calibrated_since'),
+    handler: tellAnywhere('device.process.calibrated_since'),
   },
   materialHeight: {
     check: ({ focus, programs: { design } }) => focus.isWrongFor(design),
     handler(ext) {
       ext.focus.noteTold();
-      ext.emitError('device.fennowmax.measured_since', 'info');
+      tellAnywhere('device.fennowmax.measured_since')(ext);
     },
   },
   /** Refuses to go on with the machine's job if that was made for another head. */

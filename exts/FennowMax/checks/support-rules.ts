@@ -5,7 +5,6 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 type Rule = CheckRule<FennowMaxExt>;
 
 const BOARD_OR_RISER = 'device.fennowmini.border_heighten_tip';
-const SUPPORT_CHANGED = 'device.fennowmax.support_changed';
 
 /** Before a part counts as open or missing, the machine is asked again if its last answer got lost. */
 export const partRule = ({ check, ...rule }: Rule): Rule => ({
@@ -24,11 +23,14 @@ const hasSupport = ({ page }: FennowMaxExt) =>
 
 const isRiserOpen = ({ page }: FennowMaxExt) => page.heightenStatus && !page.heightenDoorStatus;
 
-/** Also shown as a native warning, as the native screens have no text of their own for it. */
-export function tellOtherSupport(ext: FennowMaxExt): string {
-  showNativeWarning(ext, SUPPORT_CHANGED);
-  return ext.emitError(SUPPORT_CHANGED);
-}
+/** For refusals that the native screens have no text for. They cover the page, so they show its text as a warning. */
+export const tellAnywhere =
+  (key: string) =>
+  (ext: FennowMaxExt): string => {
+    showNativeWarning(ext, key);
+    return ext.emitError(key);
+  };
+export const tellOtherSupport = tellAnywhere('device.fennowmax.support_changed');
 
 /** The material lies on the base board, or in a riser in its place. */
 export const supportRules: Readonly<Record<string, Rule>> = {
@@ -53,14 +55,13 @@ export const supportRules: Readonly<Record<string, Rule>> = {
     async check(ext) {
       if ((ext.processingMode ?? 'LASER_PLANE') !== 'LASER_PLANE') return false;
       await ext.fitted.refreshSupport();
-      if (hasSupport(ext)) return false;
-      if (isRiserOpen(ext)) ext.emitError('device.fennowmini.no_heighten_door');
-      else {
-        const names = ['device.fennowmini.processing_baseboard', 'device.fennowmini.heighten'];
-        const boardOrHeighten = names.map((name) => ext.formatMsg(name)).join('/');
-        ext.emitError(BOARD_OR_RISER, 'info', { boardOrHeighten });
-      }
-      return true;
+      return !hasSupport(ext);
+    },
+    handler(ext) {
+      if (isRiserOpen(ext)) return ext.emitError('device.fennowmini.no_heighten_door');
+      const names = ['device.fennowmini.processing_baseboard', 'device.fennowmini.heighten'];
+      const boardOrHeighten = names.map((name) => ext.formatMsg(name)).join('/');
+      return ext.emitError(BOARD_OR_RISER, 'info', { boardOrHeighten });
     },
   },
   support: {

@@ -3,6 +3,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { hasPassed } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isOtherCurrent } from '@/ext-framework/core/state/current-machine';
@@ -87,13 +88,16 @@ export class Focus {
       | 'autoMeasureHeight'
       | 'dataSource'
       | 'device'
+      | 'emitExtMsg'
       | 'fitted'
       | 'focusSteps'
+      | 'formatMsg'
       | 'instanceId'
       | 'moves'
       | 'off'
       | 'on'
       | 'runs'
+      | 'shownName'
       | 'storage'
       | 'work'
     >,
@@ -167,6 +171,8 @@ export class Focus {
       const isLate = TIMED_OUT.includes((error as { code?: unknown }).code);
       this.ext.emitError(isLate ? MeasureError.NO_DATA_TIME : shownFailure(error), 'error');
     } else if (error !== MeasureError.BREAK_MEASURE) {
+      // The native screens have texts for the other reasons.
+      if (error === MeasureError.TILT_MEASURE) showNativeWarning(this.ext, reason);
       this.ext.emitError(reason, 'error');
     }
   }

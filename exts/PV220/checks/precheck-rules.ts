@@ -187,7 +187,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   detectLid: rule(isLidOpen, key('close_lid_to_process')),
   detectHeadAbnormal: rule(findAbnormalHead),
   detectHeadProtect: rule(needsHeadSwitch, ERROR),
-  detectHeadTempHigh: rule(isAnyHeadHot),
+  detectHeadTempHigh: rule(isAnyHeadHot, key('print_head_temp_high')),
   detectHeadTemp: rule(findColdHead),
   detectEnvirTemp: rule(isRoomHot, key('ambient_temp_high')),
   detectWhiteStirCooldown: rule(async (ext) => {

@@ -133,7 +133,7 @@ const refusals: [rule: string, message: string, situation: Situation & { type?: 
   ['detectLid', key('close_lid_to_process'), { answers: { getPeripheralStatus: { lid: true } } }],
   ['detectHeadAbnormal', key('printhead_abnormal_wake'), { answers: head({ work_state: 0 }) }],
   ['detectHeadProtect', key('preprinting_error'), { answers: head({ work_state: 2 }) }],
-  ['detectHeadTempHigh', 'detectHeadTempHigh检测失败', { answers: head({ temp: 45 }) }],
+  ['detectHeadTempHigh', key('print_head_temp_high'), { answers: head({ temp: 45 }) }],
   ['detectHeadTemp', key('head_temp_low_wait_35'), { answers: head({ temp: 27.9 }) }],
   ['detectEnvirTemp', key('ambient_temp_high'), { answers: { tempHumity: { temp: 41 } } }],
   [

@@ -18,6 +18,7 @@ const processing = {
   cancelProcess: vi.fn(async () => orders.withdraw('job', 'frame')),
   startWalkBorder: vi.fn(),
   stopWalkBorder: vi.fn(async () => orders.withdraw('frame')),
+  restartProcess: vi.fn(),
 };
 const ext = {
   orders,
@@ -167,6 +168,15 @@ test('a cancel that the upload has overtaken reaches the machine again', async (
   });
   await expect(service.uploadGcode()).rejects.toThrow('was cancelled');
   expect(processing.cancelProcess).toHaveBeenCalledTimes(2);
+});
+
+test('a refusal to go on has the code of its check, or else the text of the machine', async () => {
+  const refuse = (key: string) =>
+    processing.restartProcess.mockRejectedValueOnce({ code: -1, message: 'busy', key });
+  refuse('isWorking');
+  await expect(service.continueProcess()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  refuse('ownCheck');
+  await expect(service.continueProcess()).rejects.toMatchObject({ key: 'ownCheck', message: 'busy' });
 });
 
 test('without a device no command counts as done', async () => {

@@ -120,13 +120,23 @@ export class KwsProcessingService implements ProcessingService {
   }
 
   async continueProcess(): Promise<void> {
-    await this.ext.processing.restartProcess();
+    const { ext } = this;
+    try {
+      await ext.processing.restartProcess();
+    } catch (error) {
+      const { key } = Object(error) as { key?: unknown };
+      const code = typeof key === 'string' ? ext.resolveCheckCode(key) : undefined;
+      throw code ? checkFailure(code) : error;
+    }
   }
 
   async cancelProcess(): Promise<void> {
     await this.ext.processing.cancelProcess();
   }
 }
+
+/** The native screens find their text for the user by the code. */
+const checkFailure = (code: string) => new BusinessError(code, `device check failed: ${code}`);
 
 /**
  * Throws if a check refuses, which the extension reports only as a status, and if the upload ends without having succeeded.
@@ -155,8 +165,7 @@ async function uploadJob(
     if (!refusedBy) throw orderEndOf(error, cancelled) ?? error;
   });
   if (refusedBy) {
-    const code = ext.resolveCheckCode(refusedBy) ?? refusedBy;
-    throw new BusinessError(code, `device check failed: ${code}`);
+    throw checkFailure(ext.resolveCheckCode(refusedBy) ?? refusedBy);
   }
   if (!isUploaded) throw new Error('the upload ended before the job was on the device');
   if (cancelled.aborted) await processing.cancelProcess();
