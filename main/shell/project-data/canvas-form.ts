@@ -1,4 +1,4 @@
-import type { ProcessMode } from '@/ext-framework/contract/processing';
+import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
 import { createLogger } from '@/main/bridge/logger';
 import { moveToType } from './display-parameters';
@@ -19,6 +19,9 @@ export interface ModeChoice {
   processingTypeList: ProcessingTypeEntry[];
 }
 
+/** The types that a mode doesn't offer, with those that replace them until the next mode that does. */
+const replacedTypes = new WeakMap<DisplayProcessing, { from: ProcessingType; to: ProcessingType }>();
+
 /** The workpiece stays the same. All other values are reset to the defaults of the new mode. */
 export function setDeviceMode(
   records: ProjectRecords,
@@ -31,10 +34,18 @@ export function setDeviceMode(
   record.data = overlay(records.ext.defaultDeviceValues[mode], workpiece);
   const moved: DisplayConfig[] = [];
   for (const [id, display] of Object.entries(record.displays)) {
-    const offered = processingTypeList.filter(({ imageType }) => imageType === imageTypeOf(display.type));
-    if (!offered[0] || offered.some(({ value }) => value === display.processingType)) continue;
-    moveToType(display, offered[0].value);
-    moved.push({ id, config: { ...processingTypeStyles[offered[0].value] } });
+    const offered = processingTypeList
+      .filter(({ imageType }) => imageType === imageTypeOf(display.type))
+      .map(({ value }) => value);
+    const { processingType } = display;
+    const replaced = replacedTypes.get(display);
+    const chosen = replaced?.to === processingType ? replaced.from : processingType;
+    const type = [chosen, processingType].find((each) => offered.includes(each)) ?? offered[0];
+    if (!type) continue;
+    replacedTypes.set(display, { from: chosen, to: type });
+    if (type === processingType) continue;
+    moveToType(display, type);
+    moved.push({ id, config: { ...processingTypeStyles[type] } });
   }
   records.canvas?.updateMultiDisplayConfig(moved);
   const config = modeDisplayConfig(records.ext.getProcessingTypes({ mode }));

@@ -2,6 +2,7 @@ import { copyData } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { fitProcessingType } from './canvas-form';
 import { copiedParts, keepMadeOf, withPhotos } from './component-parts';
 import { fitFill, isForOthers, setProcessingType } from './display-parameters';
 import type { DisplayConfig } from './editor-canvas';
@@ -9,7 +10,7 @@ import { leavePlan } from './former-plan';
 import { dropOfficial, entriesOf, overlay, setOfficial } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { DisplayJSON } from './project-types';
-import { defaultProcessingType, imageTypeOf, recommendForEntry, type TypeTable } from './recommendation';
+import { imageTypeOf, recommendForEntry, type TypeTable } from './recommendation';
 import { limitSpeed } from './speed';
 
 export interface DisplayCopyRequest {
@@ -56,7 +57,7 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
     // Keeps the old type and values, as the photo may be replaced by a shape again.
     if (own) Object.assign(copy, { typeBefore: own.processingType, data: { ...copy.data, ...own.data } });
     if (original && sourceCanvasId !== targetCanvasId)
-      adaptToCanvas(records, { sourceCanvasId, targetCanvasId }, display, copy, table);
+      adaptToCanvas(records, { sourceCanvasId, targetCanvasId }, copy, table);
     // The original may have been filled, or set to be cut, after it was copied. The pasted area would then be cut out.
     if (original) fitFill(copy, typesFor(display), display);
     limitSpeed(records, formValues, copy);
@@ -92,18 +93,13 @@ function originOf(
 function adaptToCanvas(
   records: ProjectRecords,
   { sourceCanvasId, targetCanvasId }: DisplayCopyRequest,
-  { type, isFill }: DisplayJSON,
   copy: DisplayProcessing,
   table: TypeTable,
 ): void {
   const { mode, data } = records.record(targetCanvasId);
   const formerPlans = records.plans.get(copy.plansOf ?? '');
   copy.plansOf = records.plansOf(targetCanvasId);
-  const processingType = copy.processingType ?? 'VECTOR_ENGRAVING';
-  if (!records.ext.getProcessingTypes({ mode }).some(({ value }) => value === processingType)) {
-    copy.processingType = defaultProcessingType(records.ext, mode, imageTypeOf(type), isFill);
-    copy.isFill = isFill;
-  }
+  fitProcessingType(records, mode, copy);
   const sourceMaterial = records.record(sourceCanvasId).data.material || 0;
   const targetMaterial = data.material || 0;
   if (sourceMaterial === targetMaterial) return;

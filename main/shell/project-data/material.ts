@@ -76,16 +76,17 @@ function chooseKnife(records: ProjectRecords, processingData: PlansByType): void
 
 /**
  * Updates materials that were loaded again from the library. A canvas keeps its values, unless they are for another model of
- * machine, with which a strong laser would burn as long as a weak one.
+ * machine, with which a strong laser would burn as long as a weak one. The library of this model may lack the material.
  */
 export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: MaterialRecord[]): void {
   const table = records.typeTable;
   for (const [canvasId, { mode, data: canvasData, displays }] of Object.entries(records.data)) {
-    const material = materials.find(({ id }) => id === canvasData.material);
+    const isForeign = isForAnother(records, canvasData);
+    const missing: MaterialRecord | undefined = isForeign ? { id: Number(canvasData.material) } : undefined;
+    const material = materials.find(({ id }) => id === canvasData.material) ?? missing;
     if (!material?.id) continue;
     records.keepMaterial(canvasId, material);
     const { processingData } = material;
-    const isForeign = isForAnother(records, canvasData);
     canvasData.plansFor = records.ext.id;
     for (const display of Object.values(displays)) {
       const former = { processingData: records.plans.get(display.plansOf ?? ''), mode, isForeign };

@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CanvasDriver } from '@/canvas/testing/driver';
+import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import { DataSourceHolder } from './data-source-holder';
 import { fakeExt } from './fake-ext';
 import { normalizePathPlanning } from './path-planning';
@@ -183,6 +184,27 @@ describe('the device form', () => {
     expect(entry().parameter.official!.speed).toBe(80);
     source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
     expect(entry().parameter.official!.speed).toBe(200);
+  });
+
+  it.each<[string, ProcessingType | undefined, ProcessingType]>([
+    ['cuts again what another mode could only engrave', undefined, 'VECTOR_CUTTING'],
+    [
+      'keeps filled what the user has filled in another mode',
+      'FILL_VECTOR_ENGRAVING',
+      'FILL_VECTOR_ENGRAVING',
+    ],
+  ])('%s', (_, chosen, last) => {
+    const choose = (value: ProcessMode) =>
+      source.setDeviceMode({ value, processingTypeList: source.getProcessingTypes({ mode: value }) });
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    choose('LASER_CYLINDER');
+    choose('LASER_CONVEYOR_FEEDER');
+    expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
+    if (chosen) source.setProcessingType('line', chosen);
+    for (let times = 0; times < 2; times++) {
+      choose('LASER_PLANE');
+      expect(source.display('line').processingType).toBe(last);
+    }
   });
 
   it('keeps new displays and late recommended values within the speed of the mode', () => {
@@ -449,6 +471,7 @@ describe('the material', () => {
   const withoutPlans = { ...wood, processingData: {} };
   it.each([
     ['has no values for the present model', () => source.batchUpdateOfficialMaterial([withoutPlans])],
+    ['is missing for the present model', () => source.batchUpdateOfficialMaterial([{ ...wood, id: 8 }])],
     ['is replaced by a material without values', () => source.setMaterial({ ...withoutPlans, id: 8 })],
     [
       'has no values for a display that an undo brings back',
@@ -840,6 +863,15 @@ describe('a copied display', () => {
       expect(source.display(id)).toMatchObject(values);
     },
   );
+
+  it('is still cut by a laser, though its canvas was copied while a printer was there', () => {
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    DataSourceHolder.update(fakeExt({ getProcessingTypes: () => [] }));
+    source.canvasId = 'c2';
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    DataSourceHolder.update(fakeExt());
+    expect(source.display('copy').processingType).toBe('VECTOR_CUTTING');
+  });
 
   it('is cut as before after a photo was in its place for a while', () => {
     source.setProcessingType('line', 'VECTOR_CUTTING');
