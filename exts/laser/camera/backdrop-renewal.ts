@@ -2,6 +2,7 @@ import { watch } from 'vue';
 import { startLimit } from '@/common/timing';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
+import { isLidOpen } from '../calibration/lid-and-link';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** After this time, in ms, the host has removed another machine's photo. */
@@ -34,12 +35,15 @@ export class BackdropRenewal {
     // It refuses the photo while it works, and afterwards the user would still see the bed as it was before the connection.
     const isAtWork = () => ext.isInUse;
     if (isAtWork()) return void afterWork(ext, () => this.begin(wasShown), isAtWork);
-    if (!isCloudOnlyLink(ext)) return void ext.camera.renewBackdrop();
-    // Photos need the LAN, which may come later than the cloud.
+    // Photos need the LAN, which may come later than the cloud. And the camera hangs on the lid, which the user opens after a
+    // job to take his piece out.
+    if (!isCloudOnlyLink(ext) && !isLidOpen(ext)) return void ext.camera.renewBackdrop();
     this.endWait = watch(
-      () => ext.deviceInfo.localConnected,
+      () => [ext.deviceInfo.localConnected, isLidOpen(ext)].join(),
       () => this.begin(wasShown),
       { once: true },
     );
+    // The lid also counts as open if the answer about it got lost.
+    void ext.reader.renewPart('gapStatus');
   }
 }

@@ -255,7 +255,22 @@ test('a new connection renews the photo of the bed once the LAN is there, and sa
   expect(tell).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
 });
 
-test('behind a connection to a working machine, the photo of the bed is renewed once the work is over', async () => {
+test('the photo of the bed is also renewed if the answer that the lid is closed got lost', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ext = createFakeLaser(SabloMaxExt, {
+    apis: { gapStatus: async () => ({ gapClose: true }) },
+    appContext: { isBackgroundDisplay: true },
+  });
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const photo = vi.spyOn(ext.camera, 'renewBackdrop').mockResolvedValue();
+  ext.updateDeviceInfo({ currentStatus: 'IDLE', gapCheck: true, gapClose: false });
+  await ext.events.onActive();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(photo).toHaveBeenCalledOnce();
+});
+
+test('behind a connection to a working machine, the photo of the bed is renewed once the work is over and the lid closed', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
@@ -269,7 +284,11 @@ test('behind a connection to a working machine, the photo of the bed is renewed 
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(photo).not.toHaveBeenCalled();
-  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  // The user takes his piece out.
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS', gapCheck: true, gapClose: false });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(photo).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ gapClose: true });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(photo).toHaveBeenCalledOnce();
 });

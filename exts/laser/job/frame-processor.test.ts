@@ -55,6 +55,15 @@ test('a frame that is still being sent gives way to the next one', async () => {
   expect(uploadWalkBorder).toHaveBeenCalledTimes(2);
 });
 
+test('a frame that is tapped while a job is being sent does not take the place of that job', async () => {
+  const uploadWalkBorderConfig = vi.fn();
+  const uploadWalkBorder = async () => ext.updateDeviceInfo({ currentStatus: 'BEFORE_START' });
+  const ext = createFakeLaser(undefined, { apis: { uploadWalkBorder, uploadWalkBorderConfig } });
+  ext.useNewProtocol = true;
+  await expect(ext.frame.start('G0X50Y50')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(uploadWalkBorderConfig).not.toHaveBeenCalled();
+});
+
 test('a piece in the attachment is framed once, though the next design is read while the checks run', async () => {
   const uploadWalkBorder = vi.fn();
   const ext = createFakeLaser(undefined, { apis: { uploadWalkBorder } });

@@ -3,6 +3,7 @@ import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { WalkBorderMode } from '@/ext-framework/contract/planning';
 import { rectInsideArea } from '@/ext-framework/core/checks/area-collision';
 import { FRAMING } from '@/ext-framework/core/reports/work-reports';
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { boxOfRect } from '@/gcode/job/bounds';
@@ -87,7 +88,11 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     const apis = this.ext.apis!;
     if (useNewProtocol) {
       await apis.uploadWalkBorder!({ data: new Blob([program], PLAIN_TEXT), signal });
-      await delivery.orderFrame(frame, () => apis.uploadWalkBorderConfig!({ data: order }));
+      await delivery.orderFrame(frame, async () => {
+        // A job that was still being sent may have arrived meanwhile. The machine would drop it for the frame.
+        assertStillFree(this.ext);
+        return apis.uploadWalkBorderConfig!({ data: order });
+      });
     } else {
       const request = { data: { gcode: program }, params: order };
       await delivery.orderFrame(frame, () => apis.uploadWalkBorder!(request));
