@@ -2,6 +2,7 @@ import { defineAsyncComponent, type ShallowRef } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { pickFields } from '@/common/plain-data';
 import type { PlainRecord } from '@/common/records';
+import { singleFlightByKey } from '@/common/timing';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
@@ -261,8 +262,12 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return this.updateConfigs({ [mode]: { select } });
   }
   setSelectAndConfig(mode: Ew550Mode, select: number, material: Material[]): Promise<void> {
-    return this.updateConfigs({ [mode]: select === NEW_MATERIAL ? { material } : { select, material } });
+    if (select !== NEW_MATERIAL) return this.updateConfigs({ [mode]: { select, material } });
+    const added = { [mode]: { material } };
+    return this.addOnce(JSON.stringify(added), added);
   }
+  /** The press would add the material of an impatient second tap once more. */
+  private readonly addOnce = singleFlightByKey((_, added: ConfigWrite) => this.updateConfigs(added));
   deleteMaterial(mode: Ew550Mode, index: number): Promise<void> {
     return this.updateConfigs({ [`${mode}Delete`]: index });
   }

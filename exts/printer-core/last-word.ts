@@ -61,9 +61,8 @@ export class LastWord {
   /** The same for a pause. If a start is on its way, the pause is sent once more after it. */
   beginPause(): Send {
     this.pauses++;
-    const tap = ++this.taps;
-    // After another tap, a late pause could hold what the user wants to go on.
-    const isLast = () => tap === this.taps;
+    this.taps++;
+    const isLast = this.watchTaps();
     return async (order) => {
       this.late.noteStop(order);
       if (this.starting) {
@@ -72,6 +71,12 @@ export class LastWord {
       }
       return tellThroughChange(order, isLast);
     };
+  }
+
+  /** The result tells whether no tap has followed. After one, a late pause could hold what the user wants to go on. */
+  watchTaps(): () => boolean {
+    const { taps } = this;
+    return () => taps === this.taps;
   }
 
   /** Waits for a start that is on its way. If the print begins even later, `pause` is called again then. */

@@ -1,10 +1,12 @@
-import { sleep, startLimit, withTimeout } from '@/common/timing';
+import { hasPassed, sleep, startLimit, withTimeout } from '@/common/timing';
 import { isRefusal, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { Road } from '@/ext-framework/processing/delivery/roads';
 
 const LOOK_MS = 500;
 /** The head may first finish its pass. */
 const PASS_MS = 8000;
+/** After this time, a printer that has confirmed an order and forgotten it is told again. */
+const AGAIN_MS = 3000;
 /** For a user who has already waited for an answer, and should soon hear that there is none. */
 const SOON_MS = 2000;
 /** How long one question waits: a printer at work may be slow, and so may the cloud. */
@@ -41,8 +43,12 @@ export async function assertGivenUp(
  * For a printer that has answered a stop or a pause: fails when it goes on all the same, or doesn't tell. The user may be
  * about to reach into it.
  */
-export async function assertLeftOff(findOutcome: () => Promise<HaltOutcome>): Promise<void> {
+export async function assertLeftOff(
+  findOutcome: () => Promise<HaltOutcome>,
+  tellAgain?: () => Promise<unknown>,
+): Promise<void> {
   let isLate = false;
+  let toldAt = Date.now();
   const endLimit = startLimit(PASS_MS, () => {
     isLate = true;
   });
@@ -52,6 +58,10 @@ export async function assertLeftOff(findOutcome: () => Promise<HaltOutcome>): Pr
         throw new UnansweredError(
           outcome === 'untold' ? 'it does not tell whether it prints' : 'it has not done it',
         );
+      if (tellAgain && outcome === 'ignored' && hasPassed(AGAIN_MS, toldAt)) {
+        toldAt = Date.now();
+        tellAgain().catch(() => undefined);
+      }
       await sleep(LOOK_MS);
     }
   } finally {

@@ -33,6 +33,10 @@ export async function openFile(file: PictureFile): Promise<Blob> {
   return new Blob([bytes], { type });
 }
 
+/** Whether the file may say how a photo has to be turned. Cameras write that near its beginning. */
+const mayBeTurned = async (file: Blob) => (await file.slice(0, 65_536).text()).includes('Exif\0\0');
+
+/** Fails for a photo that the browser might leave lying on its side. An `img` element always turns it. */
 export async function readPicture(file: PictureFile, options?: ImageBitmapOptions): Promise<ImageBitmap> {
   const blob = await openFile(file);
   try {
@@ -40,7 +44,7 @@ export async function readPicture(file: PictureFile, options?: ImageBitmapOption
     return await createImageBitmap(blob, { ...options, imageOrientation: 'from-image' });
   } catch (error) {
     // Older web views, such as that of iOS 15, don't know this value.
-    if (error instanceof TypeError) return createImageBitmap(blob, options);
+    if (error instanceof TypeError && !(await mayBeTurned(blob))) return createImageBitmap(blob, options);
     throw error;
   }
 }

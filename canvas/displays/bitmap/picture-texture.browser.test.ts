@@ -5,7 +5,7 @@ import { createDisplayFn } from '../all-displays';
 import { extractDisplayToCanvas } from '../extract-display';
 import { imageToDataURL, readPixels, writeDataURL } from './image-conversion';
 import { loadImage } from './load-image';
-import { fileOf, readPicture } from './picture-file';
+import { fileOf, openFile, readPicture } from './picture-file';
 import { runEffectsAside } from './picture-thread';
 import { createCanvas } from './plain-canvas';
 
@@ -124,12 +124,15 @@ test('a huge print, too large to copy in memory, is written outside of the pageâ
   expect(toBlob).not.toHaveBeenCalled();
 });
 
-test('a photo is also read where the web view is too old to be told how to turn it', async () => {
+test('a photo is also read where the web view is too old to be told how to turn it, if it needs no turn', async () => {
   const create = createImageBitmap;
   vi.stubGlobal('createImageBitmap', async (blob: Blob, options?: ImageBitmapOptions) => {
     if (options?.imageOrientation === 'from-image') throw new TypeError('not a valid enum value');
     return create(blob, options);
   });
   onTestFinished(() => void vi.unstubAllGlobals());
-  expect((await readPicture(createCanvas({ width: 3, height: 2 }).canvas.toDataURL())).width).toBe(3);
+  const photo = createCanvas({ width: 3, height: 2 }).canvas.toDataURL('image/jpeg');
+  expect((await readPicture(photo)).width).toBe(3);
+  const marked = new Blob([await openFile(photo), 'Exif\0\0']);
+  await expect(readPicture(marked)).rejects.toThrow(TypeError);
 });

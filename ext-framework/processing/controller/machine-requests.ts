@@ -1,8 +1,8 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import type { GuardedRequest, ProcessingExt } from './processing-ext';
 
-/** Gets a part that every laser has. Printers use the same controller, but don't have these parts. */
-export function partOf<K extends 'frame' | 'uploadGCode'>(
+/** Gets a part that every laser has. Other machines use the same controller, but may lack the part. */
+export function partOf<K extends 'frame' | 'job' | 'uploadGCode'>(
   ext: ProcessingExt,
   name: K,
 ): NonNullable<ProcessingExt[K]> {

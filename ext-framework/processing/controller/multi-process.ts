@@ -123,7 +123,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
 
   /** The cancel came too late for the transfer: the machine has the job and may start it. */
   private async endOnMachine(upload: UploadAttempt): Promise<never> {
-    if (upload.isNewest) await this.ext.job!.cancelUpload();
+    if (upload.isNewest) await partOf(this.ext, 'job').cancelUpload();
     throw upload.signal.reason;
   }
 
@@ -149,7 +149,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     this.isCancelUpload = true;
     try {
-      await whileAnswered(ext, () => ext.job!.cancelUpload());
+      await whileAnswered(ext, () => partOf(ext, 'job').cancelUpload());
     } catch (error) {
       this.logger.error('cancelUploadGCode', error);
       if (!this.isAtJob) this.updateStepName('PREVIEW');
@@ -166,7 +166,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     this.cancelProcessingLoading.value = true;
     try {
-      await whileAnswered(ext, () => ext.job!.cancel());
+      await whileAnswered(ext, () => partOf(ext, 'job').cancel());
     } catch (error) {
       this.logger.error('cancelProcess', error);
       // The job may still run, so the page goes on following it.
@@ -183,7 +183,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     this.pauseProcessingLoading.value = true;
     try {
-      await whileAnswered(ext, () => ext.job!.pause());
+      await whileAnswered(ext, () => partOf(ext, 'job').pause());
     } catch (error) {
       this.logger.error('pauseProcess', error);
       throw error;
@@ -196,7 +196,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     const { ext } = this;
     const { restartProcessing } = ext;
     await ext.checkProcessing?.();
-    if (!restartProcessing) return void (await ext.job!.start());
+    if (!restartProcessing) return void (await partOf(ext, 'job').start());
     try {
       await runGuarded(restartProcessing.bind(ext), () => this.updateReadyPopState(true));
     } catch (error) {

@@ -30,13 +30,16 @@ function toException(ext: UvPrinter, code: number, message: string): DeviceExcep
     const { nameKey, level } = resolveAlarmNameKey(segment.group, code, message, sku);
     const details = { code, rawMsg: message, sku, segment: segment.kind, level, nameKey };
     ext.logInfo('alarmHandler 耗材告警', details);
-    return { ...alarm, title: keys.titleKey, content: keys.contentKey, msg: nameKey };
+    // Some codes stand for any cartridge, which only the name tells.
+    const identity = `${code}:${nameKey}`;
+    return { ...alarm, identity, title: keys.titleKey, content: keys.contentKey, msg: nameKey };
   }
   const title = `device_pv220_${code}`;
   return { ...alarm, title, content: [`${title}_content`, message].filter(Boolean).join('\n') };
 }
 
 const codeOf = ({ info }: PlainRecord) => (isRecord(info) ? info.code : undefined);
+const codeIn = (identity: string) => identity.split(':')[0]!;
 
 /** Removes alarms that have ended, so that they are shown again if they come back. */
 function withdrawEnded(
@@ -44,10 +47,12 @@ function withdrawEnded(
   lasting: readonly PlainRecord[],
 ): void {
   const codes = lasting.map((alarm) => String(codeOf(alarm)));
-  const isOver = (code: string) => !codes.includes(code);
-  for (const identity of shownAlarms) if (isOver(identity.split(':')[0]!)) shownAlarms.delete(identity);
+  const isOver = (identity: string) => !codes.includes(codeIn(identity));
+  for (const identity of shownAlarms) if (isOver(identity)) shownAlarms.delete(identity);
   // Also removes alarms from the connection before.
-  deviceErrorManager.withdrawErrors((code) => isPrinterAlarm({ code }) && isOver(code));
+  deviceErrorManager.withdrawErrors(
+    (identity) => isPrinterAlarm({ code: codeIn(identity) }) && isOver(identity),
+  );
 }
 
 /** Takes in all alarms that last at present. An empty report means that all have ended. */
@@ -74,8 +79,7 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
       isTooHot = true;
     } else {
       const error = toException(ext, code, text);
-      // Some codes stand for any cartridge, which only `msg` names.
-      if (isRepeated(ext, [code, alarm.timestamp ?? 'na', error.msg].join(':'))) continue;
+      if (isRepeated(ext, [error.identity ?? code, alarm.timestamp ?? 'na'].join(':'))) continue;
       // The height was measured from a place that the axis has lost.
       if (isAxisAlarm(String(code))) ext.height.forget();
       ext.onReceiveError(error);

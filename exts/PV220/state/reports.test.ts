@@ -131,10 +131,16 @@ test.each([
 
 test('of two swapped cartridges both are told, though their alarms have one code', () => {
   const { ext, push } = createFakeUvPrinter();
-  const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue(undefined);
+  const { deviceErrorManager: errors } = ext;
+  const raised = vi
+    .spyOn(ext, 'onReceiveError')
+    .mockImplementation((error) => errors.insertDeviceError(error));
   const swapped = ['cyan', 'magenta'].map((ink) => alarm(5009, 1, `${ink} ink mismatch`));
   for (const _ of ['reported', 'repeated']) push('ALARM_INFO', swapped);
   expect(raised.mock.calls.map(([{ msg }]) => msg)).toEqual(['device_pv220_cyan', 'device_pv220_magenta']);
+  expect(errors.errorModalList).toHaveLength(2);
+  push('ALARM_INFO', []);
+  expect(errors.errorModalList).toEqual([]);
 });
 
 test('an alarm is shown once as long as it lasts, and an overheated head is not shown as an alarm', () => {

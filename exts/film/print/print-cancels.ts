@@ -71,6 +71,7 @@ export class PrintCancels {
   /** The printer may go on after a lost answer, and even after it has confirmed the order. So its queue is looked at. */
   protected async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
     const { ext } = this;
+    const isLast = this.lastWord.watchTaps();
     let outcome: HaltOutcome = 'untold';
     let hasFailed = false;
     const look = async () => {
@@ -86,12 +87,15 @@ export class PrintCancels {
         if (mayBeRefusal(error)) this.refusedCancel = taskId;
         return assertGivenUp(error, look);
       });
-    const road = await (name === 'cancelPrint' ? cancel() : askByEveryRoad(ext, name)).catch((error) => {
+    const pause = () => tellUntilAnswered(() => askByEveryRoad(ext, name), isLast);
+    const road = await (name === 'cancelPrint' ? cancel() : pause()).catch((error) => {
       // The printer works on a print, so it may be told again, even if it hides its queue.
       if (outcome === 'ignored') this.refusedCancel = '';
       throw orderFailure(error);
     });
-    await assertLeftOff(look);
+    // A cancel names no print, so it could end the next one.
+    const pauseAgain = async () => isLast() && askByEveryRoad(ext, name);
+    await assertLeftOff(look, name === 'pausePrint' ? pauseAgain : undefined);
     return road;
   }
 
@@ -256,9 +260,11 @@ export class PrintCancels {
    */
   private async withdraw(id: string, hasBegun: () => boolean): Promise<boolean> {
     this.runs.stop(id);
+    const cancel = () => this.ext.taskController.cancelTask(id);
     try {
-      await this.ext.taskController.cancelTask(id);
-      await assertLeftOff(async () => (hasBegun() ? 'obeyed' : findOutcome(this.ext, 'cancelTask', id)));
+      await cancel();
+      const look = async () => (hasBegun() ? 'obeyed' : findOutcome(this.ext, 'cancelTask', id));
+      await assertLeftOff(look, cancel);
       return !hasBegun();
     } catch (error) {
       if (hasBegun() || isRefusedAsBegun(error)) return false;

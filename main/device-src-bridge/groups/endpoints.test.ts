@@ -499,12 +499,16 @@ test.each([
     load(active, first, second, third);
     return (await call(judge, judgement)).code;
   };
-  for (const ext of [first, second]) {
+  const begin = (ext: object) => {
     load(ext);
-    await call(print);
-  }
+    return call(print);
+  };
+  for (const ext of [first, second]) await begin(ext);
   expect([await answers(first), await answers(second)]).toEqual(['SUCCESS', 'SUCCESS']);
   expect(await answers(third)).toBe('CANCELLED');
+  // The first one's work is over, so this is meant for the second.
+  await begin(second);
+  expect([await answers(first), await answers(second)]).toEqual(['CANCELLED', 'SUCCESS']);
 });
 
 test.each([

@@ -32,19 +32,23 @@ export const parking = z.object({ success: z.boolean(), code: z.string() });
  */
 export function resumedService(name?: string) {
   const target: () => object = name ? extMember(name) : requireExt;
-  /** The printers on which the work was started since the app's start. */
-  const begun = new Set<string>();
+  /** The printers on which the work was started since the app's start, and whether it was continued. */
+  const begun = new Map<string, boolean>();
   return {
     target,
     toBegin() {
       const service = target();
-      begun.add(requireExt().instanceId);
+      // A printer that already has its values must not get the next ones, too.
+      for (const [id, isContinued] of begun) if (isContinued) begun.delete(id);
+      begun.set(requireExt().instanceId, false);
       return service;
     },
     toGoOn() {
       const service = target();
-      if (!begun.size || begun.has(requireExt().instanceId)) return service;
-      throw new BusinessError(CANCELLED, 'another device has become the active one');
+      const { instanceId } = requireExt();
+      if (begun.has(instanceId)) begun.set(instanceId, true);
+      else if (begun.size) throw new BusinessError(CANCELLED, 'another device has become the active one');
+      return service;
     },
   };
 }

@@ -127,6 +127,7 @@ test.each([
 ])('the %s that a busy printer %s is sent again', async (...row) => {
   const [, , fail, path, command, phase] = row;
   const { ext } = await startPrint(command === pause);
+  onTestFinished(async () => void (await cancel(ext)));
   const { [path]: carryOut } = calls;
   calls[path] = () => {
     calls[path] = carryOut!;
@@ -134,7 +135,6 @@ test.each([
   };
   await command(ext);
   expect(machine.ways.phase!()).toBe(phase);
-  await ext.processManager.cancel();
 });
 
 test.each([

@@ -218,6 +218,14 @@ test('two materials that are saved at the same time both keep their glyphs, and 
   );
 });
 
+test('a material that an impatient user saves twice is added once', async () => {
+  const { ext, namesOf } = await connect();
+  const before = namesOf('hotpress');
+  const save = () => ext.setSelectAndConfig('hotpress', 11, [{ ...cup }]);
+  await Promise.all([save(), save()]);
+  expect(namesOf('hotpress')).toEqual([...before, cup.name]);
+});
+
 test('a new material counts as saved, though the first answer when it is read back is lost', async () => {
   const { ext, namesOf } = await connect();
   const before = namesOf('hotpress');
@@ -514,6 +522,11 @@ test('a material that another phone deletes while the names are read back is not
 test('a press has no flame alarm that could be switched on', async () => {
   const { ext } = await connect();
   await expect(ext.openFlameAlarm()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+});
+
+test('a press has no job that could be cancelled', async () => {
+  const { ext } = await connect();
+  await expect(ext.processing.cancelProcess()).rejects.toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });
 });
 
 test('an alarm is shown with the name of the press and a sentence, until it is over', async () => {
