@@ -245,6 +245,22 @@ describe('a job', () => {
     expect(ext.taskProcessingTypes).toEqual(['VECTOR_CUTTING']);
   });
 
+  test('keeps its time while the native side writes and times the next one', async () => {
+    const { ext } = await connect();
+    const { processManager: manager } = ext;
+    const shown = () => manager.getProcessingState().estimatedTimeSec;
+    const seconds = await manager.getEstimatedTime();
+    await manager.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(manager.getProcessingState().stage).toBe('START_PROCESS'));
+    await phone.write('task/gcode.txt', JOB.repeat(9));
+    const next = await manager.getEstimatedTime('task/gcode.txt');
+    expect(next).toBeGreaterThan(seconds);
+    expect(shown()).toBe(seconds);
+    await manager.cancelProcessing();
+    await manager.uploadGCode();
+    expect(shown()).toBe(next);
+  });
+
   test('is resumed from the phone after a pause at the machine only with a closed lid: a hand may be inside', async () => {
     const { ext } = await connect('inkjet');
     onTestFinished(() => switchTo({ module: HEADS.blue }));

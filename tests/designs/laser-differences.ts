@@ -93,9 +93,10 @@ function frameDifferences(design: LaserDesign, { framed }: LaserJob): string[] {
   const lines = framed.filter(({ power }) => power);
   const wanted = frameOf(design);
   const seen = boxAround(lines.flatMap(({ start, end }) => [start, end]));
-  // A scanned frame is coarse.
+  // On an attachment the frame is scanned, which is coarse.
+  const tolerance = ['LASER_CYLINDER', 'CONVEYOR_EXTENSION'].includes(design.mode) ? 2.1 : 0.1;
   const isOff = (['left', 'top', 'right', 'bottom'] as const).some(
-    (side) => Math.abs(wanted[side] - seen[side]) > 2.1,
+    (side) => Math.abs(wanted[side] - seen[side]) > tolerance,
   );
   return isOff ? [`The frame is ${JSON.stringify(seen)} in place of ${JSON.stringify(wanted)}`] : [];
 }

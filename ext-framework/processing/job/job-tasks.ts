@@ -68,7 +68,7 @@ export class JobTasks {
       if (repeated) await this.copy([JobFile.package, ...Object.values(TaskNote)], source.folder, folder);
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
       await this.copy(['head.txt', 'tail.txt'], folderOf(current.id), folder);
-      programs.sent = { folder, design: source.design };
+      programs.sent = { ...source, folder };
       // Not waited for, as the checksum of a large program takes long.
       if (!isLayered && !repeated) void succeeds(this.noteProgram(folder, names[0]!));
       await this.removeEnded(next.id, [current.id, repeated]);

@@ -71,3 +71,9 @@ export interface PreparedJob {
   /** If this is a copy of files that the native side has written: their stamp. */
   readonly written?: string;
 }
+
+/** By what jobs are told apart. */
+export type JobMark = Pick<PreparedJob, 'design' | 'written'>;
+
+export const isSameJob = (one: JobMark, other: JobMark): boolean =>
+  one.design === other.design && (!one.written || !other.written || one.written === other.written);

@@ -313,6 +313,11 @@ export class PreparedJobs {
     });
   }
 
+  /** Tells the program that lies in "task/" now from the one of a job that was taken from there. */
+  stampOf(name: string): Promise<string> {
+    return this.fixed.stampOf(name);
+  }
+
   read(path: string): Promise<string> {
     return readJobText(this.ext, path);
   }

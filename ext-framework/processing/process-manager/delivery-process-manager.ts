@@ -8,7 +8,8 @@ import { changeTasks } from '../../contract/task-writes';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { UnansweredError } from '../../core/errors/order-failures';
 import type { DeliveringExt } from '../delivery/delivering-ext';
-import type { JobDesign } from '../job/prepared-job';
+import { isSameJob, type JobMark } from '../job/prepared-job';
+import { JOB_FILES } from '../job/prepared-jobs';
 import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
 import { OwnPause } from './own-pause';
 import { BaseProcessManager } from './process-manager';
@@ -20,10 +21,15 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   protected readonly ownPause = new OwnPause(this.ext);
   /** The user has cancelled the job since the machine last worked. */
   private isCancelled = false;
-  /** The estimate of a design that was prepared while another job was running. */
-  private nextEstimate?: { design?: JobDesign; seconds: number };
+  /** The estimate of a job that was prepared while another one was running. */
+  private nextEstimate?: { job: JobMark; seconds: number };
   /** When the design was made whose estimate the state has. */
   private timedDesign?: number;
+
+  /** The names of a job's files, the program first. */
+  protected get jobFiles(): readonly string[] {
+    return JOB_FILES;
+  }
 
   /** Fails when the machine already has the job and doesn't give it up. The page then still shows the job. */
   override async cancelUpload(): Promise<void> {
@@ -71,11 +77,15 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     const seconds = await this.doEstimatedTime(gcodePath);
     // After a new start of the app, `prepared` is only looked up by the estimate.
     const { design } = prepared ?? programs.prepared ?? {};
+    const sent: JobMark = programs.sent ?? {};
+    // The native side may have written the next program in the place of the one that runs.
+    const written = sent.written && (await programs.stampOf(this.jobFiles[0]!));
+    const job = { design, written };
     const { isProcessing, estimatedTimeSec } = this.state;
     const hasTimedJob =
       this.isLocalTask && (this.uploadInFlight || isProcessing) && Number(estimatedTimeSec) > 0;
-    const isOfNext = hasTimedJob && design !== programs.sent?.design;
-    this.nextEstimate = isOfNext ? { design, seconds } : undefined;
+    const isOfNext = hasTimedJob && !isSameJob(job, sent);
+    this.nextEstimate = isOfNext ? { job, seconds } : undefined;
     if (!isOfNext) this.timedDesign = design?.madeAt;
     this.updateState({ lastError: null, ...(!isOfNext && { estimatedTimeSec: seconds }) });
     return seconds;
@@ -84,9 +94,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override resetLifecycleState(): void {
     super.resetLifecycleState();
     const { nextEstimate, timedDesign } = this;
-    const { design } = this.ext.programs.sent ?? {};
+    const sent: JobMark = this.ext.programs.sent ?? {};
+    const { design } = sent;
     // The user may have repeated the last job instead of sending the prepared one.
-    if (nextEstimate && nextEstimate.design === design) {
+    if (nextEstimate && isSameJob(nextEstimate.job, sent)) {
       this.known.estimatedTimeSec = nextEstimate.seconds;
       this.timedDesign = design?.madeAt;
     } else if (timedDesign && design?.madeAt && design.madeAt !== timedDesign) {

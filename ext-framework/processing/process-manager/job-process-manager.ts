@@ -2,7 +2,6 @@ import type { ToldOfJob } from '../../core/state/told-of-job';
 import type { DeliveringExt } from '../delivery/delivering-ext';
 import type { UploadAttempt } from '../delivery/upload-attempt';
 import type { JobDesign } from '../job/prepared-job';
-import { JOB_FILES } from '../job/prepared-jobs';
 import { DeliveryProcessManager } from './delivery-process-manager';
 
 export interface JobUploadOptions {
@@ -43,10 +42,6 @@ export abstract class JobProcessManager<
   protected abstract readonly uploadChecks: JobGuard<E>;
   protected abstract readonly startChecks: JobGuard<E>;
 
-  /** The names of a job's files, the program first. */
-  protected get jobFiles(): readonly string[] {
-    return JOB_FILES;
-  }
   protected get toldOfJob(): ToldOfJob<unknown> | undefined {
     return undefined;
   }

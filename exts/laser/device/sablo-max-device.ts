@@ -345,8 +345,10 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   calibrationFor(design: JobDesign): string {
     return this.gcodeBuilder.calibrationFor(design);
   }
+  /** Of the job that is timed: the prepared one, also while another one runs. */
   get workingType(): number {
-    return this.programs.design?.workingType ?? 0;
+    const { prepared, sent } = this.programs;
+    return (prepared ?? sent)?.design?.workingType ?? 0;
   }
 
   /** Machines with a button for frames get the frame before its job. */

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { GenerateResult } from '@/gcode/context';
 import { Bounds } from '@/gcode/job/bounds';
+import { WorkingType } from '@/gcode/job/element-values';
 import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { LR330Ext } from '../../LR330/lr330-ext';
@@ -471,6 +472,17 @@ test.each([
     expect(await refusal()).toBe(refusals[0]);
   },
 );
+
+test('the time of the next job is that of its own kind of work, whatever the laser still burns', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const design = { processMode: 'LASER_PLANE', workingType: WorkingType.BITMAP_ENGRAVING, elementsData: [] };
+  ext.programs.sent = { folder: 'task/T1/', design };
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  expect(ext.workingType).toBe(WorkingType.BITMAP_ENGRAVING);
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.processing.calculateGCode();
+  expect(ext.workingType).toBe(WorkingType.VECTOR_CUTTING);
+});
 
 test('a relief that is too deep for the material is refused until the head stands higher', async () => {
   const ext = createLaser(SabloMaxExt);
