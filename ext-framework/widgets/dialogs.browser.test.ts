@@ -144,6 +144,8 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   press('confirm');
   await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']));
   expect(find('.device-modal__image').getAttribute('src')).toBe('data:,x');
+  // This is all that a blind user hears.
+  expect(find('.device-error-modal').ariaLabel).toBe('Laser Fan. It stands.');
   // The second tap of a double tap.
   press('confirm');
   await taps.read();

@@ -8,6 +8,7 @@ import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { createRouter, createWebHashHistory } from 'vue-router';
 import { askTwice } from '@/common/timing';
+import { pressHeldKeysOnce } from '@/ui/foundation/held-keys';
 import { clickForSecondFinger } from '@/ui/foundation/second-finger';
 import { middleCenter } from '../bridge/hub';
 import { createLogger } from '../bridge/logger';
@@ -32,6 +33,7 @@ const logger = createLogger('[main]');
 async function start(): Promise<void> {
   startTheme();
   clickForSecondFinger();
+  pressHeldKeysOnce();
   injectColorfulIcons();
   setNotificationRoutes({ client: () => QoApi.kwsExtService, request: (call) => middleCenter.request(call) });
 

@@ -48,9 +48,10 @@ export const pressTimes = pageState('press-times', () => new WeakMap<Event, numb
 
 /**
  * Ignores taps before the user can have read what has just been shown, as they were meant for what was there before. The
- * result stops such a tap and answers true, except on elements that match `waysOut`. `shown` has to change with the content.
+ * result stops such a tap, or the press of a key that it is given, and answers true, except on elements that match
+ * `waysOut`. `shown` has to change with the content.
  */
-export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)'): (event: MouseEvent) => boolean {
+export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)') {
   let shownAt = Number.POSITIVE_INFINITY;
   watch(
     shown,
@@ -65,9 +66,10 @@ export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)'): (even
     },
     { immediate: true },
   );
-  return (event) => {
+  return (event: MouseEvent | KeyboardEvent): boolean => {
     const isRead = (pressTimes.get(event) ?? tapClock.now()) - shownAt >= LATE_MS;
-    if (isRead || !isByFinger(event) || (event.target as Element).closest(waysOut)) return false;
+    const isByHand = event instanceof KeyboardEvent || isByFinger(event);
+    if (isRead || !isByHand || (event.target as Element).closest(waysOut)) return false;
     event.preventDefault();
     event.stopPropagation();
     return true;

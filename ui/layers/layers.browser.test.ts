@@ -50,7 +50,6 @@ test.each<[string, DialogOptions, () => void]>([
     () => document.querySelector<HTMLElement>('.ovd-overlay')!.click(),
   ],
   ['no: close', {}, () => window.dispatchEvent(new Event('popstate'))],
-  ['yes: confirm', {}, () => press('Enter', dialog())],
   ['no: cancel', { closeOnClickOverlay: true }, () => press('Escape', dialog())],
   ['no: cancel', { overlay: false }, () => press('Escape', dialog())],
 ])('a dialog ends with "%s"', async (expected, options, act) => {
@@ -84,6 +83,18 @@ test.each<[string, DialogOptions, string]>([
     expect(await ended).toBe(expected);
   },
 );
+
+test('Enter confirms a dialog, but not before it can have been read', async () => {
+  const clock = holdTapClock();
+  const onEnd = vi.fn();
+  const ended = outcome(showConfirmDialog({ title: 'Remove the machine?' })).then(onEnd);
+  press('Enter', dialog());
+  await clock.read();
+  expect(onEnd).not.toHaveBeenCalled();
+  press('Enter', dialog());
+  await ended;
+  expect(onEnd).toHaveBeenCalledWith('yes: confirm');
+});
 
 test('the second tap of two on what opens a popup does not close it, a later one does', async () => {
   const clock = holdTapClock();
@@ -148,6 +159,55 @@ test('the dialog is named by its title, takes the focus and gives it back', asyn
   button('confirm').click();
   await ended;
   await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+});
+
+test('a popup is named by its heading, as it is each time it opens', async () => {
+  const show = ref(true);
+  const title = ref('Focus');
+  const popup = mountForTest({
+    render: () => h(Popup, { show: show.value }, () => h('h2', title.value)),
+  });
+  onTestFinished(popup.unmount);
+  const name = () => popup.find('[role=dialog]')!.ariaLabel;
+  await vi.waitFor(() => expect(name()).toBe('Focus'));
+  show.value = false;
+  await nextTick();
+  title.value = 'Lights';
+  show.value = true;
+  await vi.waitFor(() => expect(name()).toBe('Lights'));
+});
+
+test('the focus returns past a popup that has closed meanwhile', async () => {
+  const opener = page.find('#opener')!;
+  opener.focus();
+  const shows = [ref(true), ref(false)];
+  const popups = shows.map((show) =>
+    mountForTest({ render: () => h(Popup, { show: show.value }, () => h('button', 'next')) }),
+  );
+  onTestFinished(() => {
+    for (const popup of popups) popup.unmount();
+  });
+  const hasFocus = (index: number) =>
+    vi.waitFor(() => expect(document.activeElement).toBe(popups[index]!.find('[role=dialog]')));
+  await hasFocus(0);
+  popups[0]!.find('button')!.focus();
+  shows[1]!.value = true;
+  await hasFocus(1);
+  for (const show of shows) show.value = false;
+  await vi.waitFor(() => expect(document.activeElement).toBe(opener));
+});
+
+test('the focus stays in a popup whose pressed button gives way to the next step', async () => {
+  const step = ref(1);
+  const next = () => h('button', { key: step.value, onClick: () => step.value++ }, `step ${step.value}`);
+  const popup = mountForTest({ render: () => h(Popup, { show: true }, next) });
+  onTestFinished(popup.unmount);
+  const hasFocus = () => vi.waitFor(() => expect(document.activeElement).toBe(popup.find('[role=dialog]')));
+  await hasFocus();
+  const button = popup.find('button')!;
+  button.focus();
+  button.click();
+  await hasFocus();
 });
 
 test('Escape closes an open menu first, then the popup around it', async () => {

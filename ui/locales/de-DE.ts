@@ -4,6 +4,7 @@ export const deDE = {
   name: 'Name',
   save: 'Speichern',
   clear: 'Leeren',
+  back: 'Zurück',
   cancel: 'Abbrechen',
   confirm: 'Bestätigen',
   delete: 'Löschen',

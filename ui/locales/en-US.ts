@@ -4,6 +4,7 @@ export const enUS = {
   name: 'Name',
   save: 'Save',
   clear: 'Clear',
+  back: 'Back',
   cancel: 'Cancel',
   confirm: 'Confirm',
   delete: 'Delete',

@@ -4,6 +4,7 @@ export const esES = {
   name: 'Nombre',
   save: 'Guardar',
   clear: 'Limpiar',
+  back: 'Atrás',
   cancel: 'Cancelar',
   confirm: 'Confirmar',
   delete: 'Eliminar',

@@ -4,6 +4,7 @@ export const frFR = {
   name: 'Nom',
   save: 'Enregistrer',
   clear: 'Effacer',
+  back: 'Retour',
   cancel: 'Annuler',
   confirm: 'Confirmer',
   delete: 'Supprimer',

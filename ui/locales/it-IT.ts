@@ -4,6 +4,7 @@ export const itIT = {
   name: 'Nome',
   save: 'Salva',
   clear: 'Cancella',
+  back: 'Indietro',
   cancel: 'Annulla',
   confirm: 'Conferma',
   delete: 'Elimina',

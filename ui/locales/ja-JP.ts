@@ -4,6 +4,7 @@ export const jaJP = {
   name: '名前',
   save: '保存',
   clear: 'クリア',
+  back: '戻る',
   cancel: 'キャンセル',
   confirm: '確認',
   delete: '削除',

@@ -4,6 +4,7 @@ export const kkKZ = {
   name: 'Аты',
   save: 'Сақтау',
   clear: 'Тазалау',
+  back: 'Артқа',
   cancel: 'Бас тарту',
   confirm: 'Растау',
   delete: 'Жою',

@@ -4,6 +4,7 @@ export const koKR = {
   name: '이름',
   save: '저장',
   clear: '지우기',
+  back: '뒤로',
   cancel: '취소',
   confirm: '확인',
   delete: '삭제',

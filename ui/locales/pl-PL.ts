@@ -4,6 +4,7 @@ export const plPL = {
   name: 'Nazwa',
   save: 'Zapisz',
   clear: 'Wyczyść',
+  back: 'Wstecz',
   cancel: 'Anuluj',
   confirm: 'Potwierdź',
   delete: 'Usuń',

@@ -4,6 +4,7 @@ export const ptPT = {
   name: 'Nome',
   save: 'Guardar',
   clear: 'Limpar',
+  back: 'Voltar',
   cancel: 'Cancelar',
   confirm: 'Confirmar',
   delete: 'Eliminar',

@@ -4,6 +4,7 @@ export const roRO = {
   name: 'Nume',
   save: 'Salvează',
   clear: 'Golește',
+  back: 'Înapoi',
   cancel: 'Anulează',
   confirm: 'Confirmă',
   delete: 'Șterge',

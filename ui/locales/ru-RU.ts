@@ -4,6 +4,7 @@ export const ruRU = {
   name: 'Имя',
   save: 'Сохранить',
   clear: 'Очистить',
+  back: 'Назад',
   cancel: 'Отмена',
   confirm: 'Подтвердить',
   delete: 'Удалить',

@@ -4,6 +4,7 @@ export const thTH = {
   name: 'ชื่อ',
   save: 'บันทึก',
   clear: 'ล้าง',
+  back: 'กลับ',
   cancel: 'ยกเลิก',
   confirm: 'ยืนยัน',
   delete: 'ลบ',

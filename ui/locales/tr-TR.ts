@@ -4,6 +4,7 @@ export const trTR = {
   name: 'Ad',
   save: 'Kaydet',
   clear: 'Temizle',
+  back: 'Geri',
   cancel: 'İptal',
   confirm: 'Onayla',
   delete: 'Sil',

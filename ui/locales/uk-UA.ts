@@ -4,6 +4,7 @@ export const ukUA = {
   name: 'Ім’я',
   save: 'Зберегти',
   clear: 'Очистити',
+  back: 'Назад',
   cancel: 'Скасувати',
   confirm: 'Підтвердити',
   delete: 'Видалити',

@@ -4,6 +4,7 @@ export const zhCN = {
   name: '姓名',
   save: '保存',
   clear: '清空',
+  back: '返回',
   cancel: '取消',
   confirm: '确认',
   delete: '删除',

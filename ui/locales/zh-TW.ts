@@ -4,6 +4,7 @@ export const zhTW = {
   name: '姓名',
   save: '儲存',
   clear: '清除',
+  back: '返回',
   cancel: '取消',
   confirm: '確認',
   delete: '刪除',

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { h, reactive, ref } from 'vue';
 import { mountForTest } from '../../mount-for-test';
 import Uploader from './Uploader.vue';
@@ -37,6 +38,15 @@ test('no more files are taken than there is room for', async () => {
   pick(file('c'), file('d'), file('e'));
   await vi.waitFor(() => expect(names()).toEqual(['a', 'b', 'c']));
   await vi.waitFor(() => expect(page.find('.ovd-uploader__upload')!.style.display).toBe('none'));
+});
+
+test('a keyboard can add files where the page chooses them itself', async () => {
+  const onClickUpload = vi.fn();
+  mount([], { readonly: true, 'aria-label': 'Add photos', onClickUpload });
+  const tile = page.find('[role=button][aria-label="Add photos"]')!;
+  tile.focus();
+  await userEvent.keyboard('{Enter}');
+  expect(onClickUpload).toHaveBeenCalledOnce();
 });
 
 test('the second of two picked files for the last place is not passed on', async () => {
