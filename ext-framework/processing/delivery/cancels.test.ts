@@ -45,7 +45,7 @@ describe('a cancel while the order is on its way', () => {
   );
 
   it('fails when the order gets no answer, and its late start is stopped', async () => {
-    const { delivery, heard, order, pass, report } = createMachine();
+    const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
     const job = order();
     await pass();
     const cancelled = settled(delivery.cancel());
@@ -196,15 +196,18 @@ describe('a job that goes on after answered stops', () => {
 test.each([
   ['another phone has begun since', 'T1', 'done'],
   ['ran all the time, without a name', '', expect.stringMatching('may still start')],
+  ['this phone had sent before', 'T1', expect.stringMatching('may still start'), 'T2'],
 ])(
   'a cancel counts as done on a machine that still works only if the job is a new one: a job that %s',
-  async (_, taskBefore, end) => {
+  async (_, taskBefore, end, sent = '') => {
     const machine = createMachine({
       async isStopped() {
         machine.report('START_PROCESS', 'T2');
         return false;
       },
     });
+    if (sent) machine.order(sent).answer();
+    await machine.pass();
     machine.report('START_PROCESS', taskBefore);
     expect(await settled(machine.delivery.cancel())).toEqual(end);
   },
@@ -441,9 +444,10 @@ test.each([
   expect(await settled(delivery.cancel())).toBe('done');
 });
 
-test.each<[string, { joins?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][] }]>([
+test.each<[string, { joins?: boolean; isDeaf?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][] }]>([
   ['right before the machine refuses the stop', { news: [[50, 'START_PROCESS']] }],
   ['after the refusal', { news: [[500, 'START_PROCESS']] }],
+  ['after the refusal, and ignores another stop', { isDeaf: true, news: [[500, 'START_PROCESS']] }],
   [
     'after the refusal, and rests once more before the next one',
     {
@@ -456,14 +460,14 @@ test.each<[string, { joins?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][]
   ],
   ['after the end of a frame, which the cancel joins', { joins: true, news: [[500, 'START_PROCESS']] }],
   ['long after the end of a frame, which the cancel joins', { joins: true, news: [[1800, 'START_PROCESS']] }],
-])('a cancelled job is stopped when it goes on with its next step %s', async (_, { joins, news }) => {
+])('a cancelled job is stopped when it goes on with its next step %s', async (_, { joins, isDeaf, news }) => {
   const machine = createMachine({
     stop: async () => {
       await sleep(40);
       const isResting = ext.deviceInfo.currentStatus === 'IDLE';
       await sleep(60);
       if (isResting) throw refusal;
-      report('CANCEL_PROCESS');
+      if (!isDeaf || machine.heard.length > 2) report('CANCEL_PROCESS');
     },
     isStopped: async () => ext.deviceInfo.currentStatus !== 'START_PROCESS',
     tellsState: true,

@@ -33,7 +33,7 @@ export function createMachine({
   stop = async () => ({}),
   cloudStop,
   isStopped,
-  isPaused,
+  isPaused = async () => true,
   tellsState,
   askState = tellsState ? async () => undefined : undefined,
   framesAsJob,

@@ -65,7 +65,7 @@ export class FoundRest {
     }
     const isOld = state === 'PAUSE_PROCESS' || (state === 'START_PROCESS' && !this.hasWaited);
     // This may be the job that the user has ordered since.
-    if (isOld && this.isOpen && this.ordered) return false;
+    if (isOld && this.ordered) return false;
     const goesOn = isOld && this.isCancelled;
     this.end();
     return goesOn;

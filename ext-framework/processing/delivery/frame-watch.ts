@@ -76,7 +76,7 @@ export class FrameWatch {
   follow(state: string, isTakenBack = false): void {
     const isFraming = this.isFraming();
     this.isBetweenRounds = state === 'IDLE' && (this.isBetweenRounds || this.wasFraming);
-    if (isFraming && !this.wasFraming) this.isStopped = false;
+    if (isFraming) this.isStopped = false;
     if (this.wasFraming && !isFraming) {
       this.hasEnded = true;
       if (isTakenBack && this.frame) this.frame.isSeen = false;

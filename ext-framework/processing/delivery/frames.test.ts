@@ -265,6 +265,19 @@ test('a cancel also ends the job that replaces the frame while the cancel is bei
   expect(heard).toEqual(['frame', 'T1', 'stop', 'stop']);
 });
 
+test('a job that the machine begins only after a frame was ordered in its place is stopped', async () => {
+  const { delivery, ext, heard, order, pass, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING');
+  order().answer();
+  await pass();
+  await delivery.makeRoomForFrame();
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass();
+  expect(heard).toEqual(['stop']);
+});
+
 test('a frame that was changed before a slow machine began it is ended each time', async () => {
   const { ext, delivery, heard, hear, pass, report } = createMachine({ isStopped: () => isSeenToEnd(ext) });
   ext.deviceInfo = { connected: true };

@@ -324,7 +324,7 @@ export class JobDelivery {
     // A frame that was changed may count as due though it has ended. Where frames have a state of their own, a machine that
     // reports a job is not framing.
     const isFrameDue = frames.isDue && (requests.isFraming !== undefined || !isAtWork(ext));
-    return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork;
+    return hasJob(ext) && taskAtWork !== '' && !isFrameDue;
   }
 
   get hasNamelessCancel(): boolean {

@@ -25,7 +25,7 @@ export interface JobRequests {
    * Whether the machine has paused: it may confirm a pause and burn on. `hasReported` tells whether it has reported its
    * state since the order.
    */
-  isPaused?(hasReported: boolean): Promise<boolean>;
+  isPaused(hasReported: boolean): Promise<boolean>;
   /** Brings the machine's state up to date, where the line has a question of its own for that. */
   askState?(): Promise<unknown>;
   /** The id of the task that the machine has last reported to be at work; empty while it is not known. */

@@ -121,6 +121,23 @@ test.each([
   },
 );
 
+test('a frame that goes on with its next round, and ignores a stop, counts as ended only when it is over', async () => {
+  const stops = [() => Promise.reject(refusal), async () => undefined, async () => report('IDLE')];
+  const { delivery, ext, pass, report } = createMachine({
+    stop: () => stops.shift()!(),
+    isStopped: async () => ext.deviceInfo.currentStatus === 'IDLE',
+    tellsState: true,
+  });
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING');
+  report('IDLE');
+  const ended = settled(delivery.stopFrame());
+  await pass(500);
+  report('FRAME_WORKING');
+  await pass(1000);
+  expect([await ended, ext.deviceInfo.currentStatus]).toEqual(['done', 'IDLE']);
+});
+
 test.each([
   ['job', 'T2'],
   ['frame', ''],
@@ -322,6 +339,18 @@ test('a job that is paused between two steps keeps the machine from other work u
   void delivery.cancel();
   await pass(2000);
   expect([wasKept, ext.isHeadAtJob]).toEqual([true, false]);
+});
+
+test('a job that is paused between two steps does not go on, though the user has tried to frame since', async () => {
+  const { delivery, heard, report, pass } = createMachine({ tellsState: true });
+  report('START_PROCESS', 'T1');
+  report('IDLE');
+  void delivery.pause();
+  await pass(2000);
+  expect(await settled(delivery.orderFrame(delivery.beginFrame(), async () => undefined))).toMatch('busy');
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['pause']);
 });
 
 test.each([

@@ -48,7 +48,7 @@ export class JobRest {
     const isAtWork = isFraming || jobStages.includes(state);
     this.work = isStill ? behind(this.work, state) : isAtWork ? 'atWork' : 'none';
     this.watch?.check();
-    if (isStill && this.job.value !== 'none') {
+    if (isStill) {
       this.job.value = behind(this.job.value, state);
       this.jobRest.begin(() => this.leaveJob());
     } else this.leaveJob();

@@ -149,7 +149,7 @@ export class JobWatch {
 
   private noteEnd(job: SentJob, state: 'FINISH_PROCESS' | 'CANCEL_PROCESS'): void {
     // Until the machine has told of the job, its state is that of the one before.
-    if (!job.isSeen || job.isGone || this.lastTask !== job.taskId) return;
+    if (!job.isSeen || this.lastTask !== job.taskId) return;
     job.isGone = true;
     if (state === 'FINISH_PROCESS') this.noteEndSeen(job);
     else startLimit(SEEN_MS, () => this.noteEndSeen(job));

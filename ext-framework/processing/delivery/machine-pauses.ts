@@ -32,8 +32,7 @@ export abstract class MachinePauses extends HaltRequests {
     const pause = () => tellThroughChange(ask, isWanted);
     try {
       const hasReported = await this.untilAnswered('pause', pause);
-      const isPaused = await this.isSeenToPause(hasReported, worksOn);
-      if (isPaused === false) throw new Error('the machine works on');
+      if (!(await this.isSeenToPause(hasReported, worksOn))) throw new Error('the machine works on');
       if (mayGoOn() && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
       if (!mayBeRefusal(error)) this.failHalt(error);
@@ -49,12 +48,12 @@ export abstract class MachinePauses extends HaltRequests {
   }
 
   /** A busy machine may confirm a pause and forget it. */
-  private async isSeenToPause(hasReported: boolean, isDue: () => boolean): Promise<boolean | undefined> {
+  private async isSeenToPause(hasReported: boolean, isDue: () => boolean): Promise<boolean> {
     const endLimit = startLimit(AGAIN_MS, () => {
       if (isDue()) this.ask('pause', 'job').catch(() => undefined);
     });
     try {
-      return await this.requests.isPaused?.(hasReported);
+      return await this.requests.isPaused(hasReported);
     } finally {
       endLimit();
     }
@@ -75,8 +74,7 @@ export abstract class MachinePauses extends HaltRequests {
    */
   async isSeenIn(stage: 'BEFORE_START' | 'PAUSE_PROCESS'): Promise<boolean> {
     const isHeld = () => currentProcessingState(this.ext) === stage;
-    const isTold = isHeld() && (await this.requests.isPaused?.(false).catch(() => false));
-    return isTold === true && isHeld();
+    return isHeld() && (await this.requests.isPaused(false).catch(() => false)) && isHeld();
   }
 
   /** A slow machine confirms the tap to start or continue at once, but may begin only after the pause that follows. */

@@ -50,13 +50,10 @@ export abstract class MachineStops extends MachinePauses {
       const wasAtJob = isForJob && (hasBegun || tasks.begins !== begins);
       const untold = nextStep ?? (wasAtJob ? this.nextStepOf(kind, taskId) : undefined);
       const missed = stop.missed ?? (tasks.isBetweenSteps ? untold : undefined);
-      if (missed && (await this.worksAgain(missed))) {
+      if (missed && (await this.worksAgain(missed)))
         await this.makeSureOfStop(this.stopping.has('job') ? 'job' : kind, missed.taskId);
-        // The machine may still rest, without having reported anything of it.
-        if (tasks.isBetweenSteps) tasks.haltNextStep(missed);
-      }
       this.stops++;
-      if (newest?.kind === 'frame' && newest === this.newest) tasks.frames.noteStop();
+      if (newest?.kind === 'frame') tasks.frames.noteStop();
     } catch (error) {
       // Another stop may have been confirmed since, and what the machine does now is wanted.
       if (!isRefusal(error) && !this.isStopConfirmed) {

@@ -117,8 +117,6 @@ export class TaskWatch {
     return (isTaken = true) => {
       noteSeen(isTaken);
       noteReplaced(isTaken);
-      // The job may have been refused for something that the machine has reported meanwhile.
-      if (!isTaken) this.follow();
     };
   }
 
@@ -330,7 +328,7 @@ export class TaskWatch {
     this.endingTask = this.requests.taskAtWork();
     // Some machines report frames like jobs without a task. So this may only be the frame before the cancelled job, which may
     // still follow.
-    const ended = this.requests.isFraming && this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
+    const ended = this.frames.isAtWork ? ({ kind: 'frame' } as const) : work;
     if (this.isUnnamed(work)) {
       // Another phone's job may pass for a frame, but only for a moment, as its task follows at once.
       if (work.kind === 'frame') await pause(this.unwantedBefore ? NAME_MS : 0);

@@ -41,7 +41,7 @@ describe('an order without an answer', () => {
     await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
     await pass(60_000);
     heard.length = 0;
-    for (const state of ['START_PROCESS', 'PAUSE_PROCESS', 'START_PROCESS']) {
+    for (const state of ['HEAT_STARTED', 'START_PROCESS', 'PAUSE_PROCESS', 'START_PROCESS']) {
       report(state, 'T1');
       await pass(1000);
     }

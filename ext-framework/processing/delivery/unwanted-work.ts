@@ -85,11 +85,15 @@ export class UnwantedWorks {
   }
 
   add({ kind, taskId, undo = 'stop' }: Work, state: UnwantedState, isReplaced = false): void {
-    const work = { kind, taskId, undo, state, isReplaced, age: measureAwake(NAMED_MS) };
-    const before = this.get(work)?.undo ?? undo;
-    if (byStrength.indexOf(before) > byStrength.indexOf(undo)) work.undo = before;
-    this.remove(work);
-    this.works.set(keyOf(work), work);
+    const before = this.get({ kind, taskId });
+    const strongest = byStrength.findLast((each) => each === undo || each === before?.undo)!;
+    const work = { kind, taskId, undo: strongest, isReplaced };
+    // A second cancel doesn't answer the order of a job: the machine may still take that up.
+    if (kind === 'job' && before?.state === 'unanswered' && state === 'late') Object.assign(before, work);
+    else {
+      this.remove(work);
+      this.works.set(keyOf(work), { ...work, state, age: measureAwake(NAMED_MS) });
+    }
   }
 
   /** For a job that the machine can name. Work without a task is left alone. */
