@@ -53,6 +53,8 @@ export interface DisplayProcessing {
   setBy?: string;
   /** The processing type from before a photo has filled the place of the shape, or the other way round. */
   typeBefore?: ProcessingType;
+  /** Set while the mode or the machine doesn't offer the chosen type, with the one that replaces it. */
+  replacedType?: { from: ProcessingType; to: ProcessingType };
   /** The material and the machine model to which its official values belong. */
   plansOf?: string;
   data: Partial<Record<ProcessingType, ProcessingEntry>>;

@@ -19,8 +19,26 @@ export interface ModeChoice {
   processingTypeList: ProcessingTypeEntry[];
 }
 
-/** The types that a mode doesn't offer, with those that replace them until the next mode that does. */
-const replacedTypes = new WeakMap<DisplayProcessing, { from: ProcessingType; to: ProcessingType }>();
+/**
+ * Moves the display to a type that is offered: the one that the user has chosen, as soon as it is offered again. Returns how
+ * the canvas should draw the display, if its type has changed.
+ */
+function moveToOffered(
+  display: DisplayProcessing,
+  offered: readonly ProcessingTypeEntry[],
+  fallback = offered[0]?.value,
+): DisplayConfig['config'] | undefined {
+  const { processingType, replacedType } = display;
+  const chosen = replacedType?.to === processingType ? replacedType.from : processingType;
+  const isOffered = (type: ProcessingType) => offered.some(({ value }) => value === type);
+  const type = [chosen, processingType].find(isOffered) ?? fallback;
+  if (!type) return undefined;
+  if (type === chosen) delete display.replacedType;
+  else display.replacedType = { from: chosen, to: type };
+  if (type === processingType) return undefined;
+  moveToType(display, type);
+  return { ...processingTypeStyles[type] };
+}
 
 /** The workpiece stays the same. All other values are reset to the defaults of the new mode. */
 export function setDeviceMode(
@@ -34,18 +52,9 @@ export function setDeviceMode(
   record.data = overlay(records.ext.defaultDeviceValues[mode], workpiece);
   const moved: DisplayConfig[] = [];
   for (const [id, display] of Object.entries(record.displays)) {
-    const offered = processingTypeList
-      .filter(({ imageType }) => imageType === imageTypeOf(display.type))
-      .map(({ value }) => value);
-    const { processingType } = display;
-    const replaced = replacedTypes.get(display);
-    const chosen = replaced?.to === processingType ? replaced.from : processingType;
-    const type = [chosen, processingType].find((each) => offered.includes(each)) ?? offered[0];
-    if (!type) continue;
-    replacedTypes.set(display, { from: chosen, to: type });
-    if (type === processingType) continue;
-    moveToType(display, type);
-    moved.push({ id, config: { ...processingTypeStyles[type] } });
+    const offered = processingTypeList.filter(({ imageType }) => imageType === imageTypeOf(display.type));
+    const config = moveToOffered(display, offered);
+    if (config) moved.push({ id, config });
   }
   records.canvas?.updateMultiDisplayConfig(moved);
   const config = modeDisplayConfig(records.ext.getProcessingTypes({ mode }));
@@ -88,10 +97,8 @@ export function fitProcessingType(
   const imageType = imageTypeOf(display.type);
   const offered = ext.getProcessingTypes({ mode, imageType });
   // If the machine lacks the mode, or only prints, there is no type to change to.
-  if (!offered[0] || offered.some(({ value }) => value === display.processingType)) return undefined;
-  const type = defaultProcessingType(ext, mode, imageType, display.isFill);
-  moveToType(display, type);
-  return { ...processingTypeStyles[type] };
+  if (!offered[0]) return undefined;
+  return moveToOffered(display, offered, defaultProcessingType(ext, mode, imageType, display.isFill));
 }
 
 export function checkProcessingType(records: ProjectRecords): void {

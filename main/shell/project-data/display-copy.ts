@@ -99,6 +99,8 @@ function adaptToCanvas(
   const { mode, data } = records.record(targetCanvasId);
   const formerPlans = records.plans.get(copy.plansOf ?? '');
   copy.plansOf = records.plansOf(targetCanvasId);
+  // The canvas shows the copy like the original, so it must not become a cut again by itself.
+  delete copy.replacedType;
   fitProcessingType(records, mode, copy);
   const sourceMaterial = records.record(sourceCanvasId).data.material || 0;
   const targetMaterial = data.material || 0;

@@ -8,7 +8,7 @@ import { restoreSpeed } from './speed';
 
 /** The plan on which a display's values have been based so far. */
 interface FormerPlan extends EntryRecommendationOptions {
-  /** The plan was made for another model of machine. */
+  /** The plan was made for another material, or for another model of machine. */
   isForeign: boolean;
 }
 
@@ -55,8 +55,8 @@ function without(values: ProcessingParams, names: readonly string[]): Processing
 }
 
 /**
- * For a material that has no plan for this machine. The values of a plan for another model are removed, as a strong laser
- * would burn as long with them as a weak one.
+ * For a material that has no plan for this machine. The values of a plan for another material or model are removed, as they
+ * may be far too strong. The defaults that replace them are weak.
  */
 export function leavePlan(
   table: TypeTable,

@@ -1,6 +1,6 @@
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
-import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
+import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { leavePlan, officialValues, returnToPlan } from './former-plan';
 import { entriesOf, overlay, setCustomize, setOfficial, valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
@@ -13,16 +13,11 @@ export interface MaterialChoice extends MaterialRecord {
   justUpdateProcessingData?: boolean;
 }
 
-/** Whether the official values on a canvas are for another model of machine. */
-const isForAnother = ({ ext }: ProjectRecords, { plansFor }: DeviceFormValues): boolean =>
-  (plansFor ?? ext.id) !== ext.id;
-
 /** Sets the material of the current canvas. Its recommended values replace those in effect. */
 export function setMaterial(records: ProjectRecords, choice: MaterialChoice): void {
   const { justUpdateProcessingData: isUpdate, ...material } = choice;
   const { id, thickness = null, diameter = null, processingData = {} } = material;
   const canvas = records.record();
-  const isForeign = isForAnother(records, canvas.data);
   records.keepMaterial(records.canvasId, id > 0 ? material : undefined);
   canvas.data.plansFor = records.ext.id;
   if (!isUpdate) {
@@ -32,7 +27,9 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   const table = records.typeTable;
   const { mode } = canvas;
   for (const display of Object.values(canvas.displays)) {
-    const former = { processingData: records.plans.get(display.plansOf ?? ''), mode, isForeign };
+    const { plansOf = '' } = display;
+    const isForeign = records.isForeign(plansOf);
+    const former = { processingData: records.plans.get(plansOf), mode, isForeign };
     display.plansOf = records.plansOf();
     for (const [type, entry] of entriesOf(display)) {
       returnToPlan(table, type, entry);
@@ -81,7 +78,7 @@ function chooseKnife(records: ProjectRecords, processingData: PlansByType): void
 export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: MaterialRecord[]): void {
   const table = records.typeTable;
   for (const [canvasId, { mode, data: canvasData, displays }] of Object.entries(records.data)) {
-    const isForeign = isForAnother(records, canvasData);
+    const isForeign = (canvasData.plansFor ?? records.ext.id) !== records.ext.id;
     const missing: MaterialRecord | undefined = isForeign ? { id: Number(canvasData.material) } : undefined;
     const material = materials.find(({ id }) => id === canvasData.material) ?? missing;
     if (!material?.id) continue;
@@ -121,7 +118,7 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
   const table = records.typeTable;
   const { processingData } = records.materialOf() ?? {};
   const { mode } = records.record();
-  const isForeign = records.isForOtherModel(plansOf);
+  const isForeign = records.isForeign(plansOf);
   const former = { processingData: records.plans.get(plansOf), mode, isForeign };
   for (const [type, entry] of entriesOf(display)) {
     returnToPlan(table, type, entry);

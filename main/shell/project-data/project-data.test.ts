@@ -186,21 +186,31 @@ describe('the device form', () => {
     expect(entry().parameter.official!.speed).toBe(200);
   });
 
-  it.each<[string, ProcessingType | undefined, ProcessingType]>([
-    ['cuts again what another mode could only engrave', undefined, 'VECTOR_CUTTING'],
+  it.each<[string, () => unknown, ProcessingType]>([
+    ['cuts again what another mode could only engrave', () => {}, 'VECTOR_CUTTING'],
+    [
+      'cuts it again though the project was stored and opened in that mode',
+      () => source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], ''),
+      'VECTOR_CUTTING',
+    ],
+    [
+      'cuts it again though an undo has restored it in that mode',
+      () => source.setDeviceData('line', structuredClone(source.display('line'))),
+      'VECTOR_CUTTING',
+    ],
     [
       'keeps filled what the user has filled in another mode',
-      'FILL_VECTOR_ENGRAVING',
+      () => source.setProcessingType('line', 'FILL_VECTOR_ENGRAVING'),
       'FILL_VECTOR_ENGRAVING',
     ],
-  ])('%s', (_, chosen, last) => {
+  ])('%s', (_, doThere, last) => {
     const choose = (value: ProcessMode) =>
       source.setDeviceMode({ value, processingTypeList: source.getProcessingTypes({ mode: value }) });
     source.setProcessingType('line', 'VECTOR_CUTTING');
     choose('LASER_CYLINDER');
     choose('LASER_CONVEYOR_FEEDER');
     expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
-    if (chosen) source.setProcessingType('line', chosen);
+    doThere();
     for (let times = 0; times < 2; times++) {
       choose('LASER_PLANE');
       expect(source.display('line').processingType).toBe(last);
@@ -401,6 +411,22 @@ describe('the material', () => {
       materialType: 'official',
       parameter: { official: { power: 10, speed: 300 } },
     });
+  });
+
+  it('is not burnt with the power of the material before it when it has no values of its own', () => {
+    source.setProcessParamValues('line', 'repeat', 5);
+    source.setMaterial(wood);
+    const before = structuredClone(source.display('line'));
+    for (const choose of [
+      () => source.setMaterial({ id: 8, processingData: {} }),
+      () => source.setDeviceData('line', before),
+    ]) {
+      choose();
+      const customize = { power: 10, speed: 100, repeat: 5 };
+      expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize } });
+    }
+    source.setMaterial(wood);
+    expect(entry()).toMatchObject({ materialType: 'official', parameter: { official: { power: 50 } } });
   });
 
   it('keeps the values on the canvas when the library loads the material again', () => {

@@ -155,8 +155,13 @@ export class ProjectRecords extends EventEmitter {
     return material ? `${material} ${plansFor}` : '';
   }
 
-  /** Whether a display's values are for another model of machine than the plans that the canvas has now. */
-  isForOtherModel(plansOf: string): boolean {
+  /**
+   * Whether values of these plans are for another material than the canvas has now, or for another model of machine. Without a
+   * material, the user goes on with the values of the last one.
+   */
+  isForeign(plansOf: string): boolean {
+    const present = this.plansOf();
+    if (present) return plansOf !== present;
     const { plansFor = this.ext.id } = this.record().data;
     return plansOf !== '' && !plansOf.endsWith(` ${plansFor}`);
   }
