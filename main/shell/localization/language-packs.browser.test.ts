@@ -97,6 +97,14 @@ test.each(['manifest.json', 'en/language.json'])(
   },
 );
 
+test('packs are not offered again for languages without a file, which a phone answers with an empty text', async () => {
+  vi.mocked(QoApi.fileHelper.read2String).mockImplementation(async (path) => files[path] ?? '');
+  vi.spyOn(QoApi.app, 'getAppVersion').mockResolvedValue('3.1');
+  const latest = { version: '1.0.0', fileUrl: 'packs.zip' };
+  vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({ '3.1': latest }));
+  expect(await localization.checkShouldUpdate()).toBeUndefined();
+});
+
 test.each([
   ['1.2.9', '1.2.10', true],
   ['1.2.10', '1.3.0', false],

@@ -49,22 +49,27 @@ async function readJson<T>(path: string): Promise<T> {
   });
 }
 
-export function readLocalManifest(): Promise<LocalManifest> {
-  return readJson(`${LANGUAGE_FOLDER}/manifest.json`);
-}
+const MANIFEST = `${LANGUAGE_FOLDER}/manifest.json`;
+
+export const readLocalManifest = (): Promise<LocalManifest> => readJson(MANIFEST);
 
 /** A phone that loses its power right after an update may keep only half of a file. */
+async function isHalf(path: string): Promise<boolean> {
+  const { fileHelper } = QoApi;
+  try {
+    await readJson(path);
+    return false;
+  } catch (error) {
+    // Many languages have no file, which a phone may also answer with an empty text.
+    return error instanceof SyntaxError && fileHelper.exists(fileHelper.getPath(path));
+  }
+}
+
 export async function arePacksDamaged(): Promise<boolean> {
-  const isHalf = (reading: Promise<unknown>) =>
-    reading.then(
-      () => false,
-      (error) => error instanceof SyntaxError,
-    );
-  const manifest = readLocalManifest();
-  if (await isHalf(manifest)) return true;
-  const languages = Object.keys((await manifest.catch(() => undefined))?.supportLangs ?? {});
-  const packs = languages.map((lang) => isHalf(readJson(`${LANGUAGE_FOLDER}/${lang}/language.json`)));
-  return (await Promise.all(packs)).includes(true);
+  const manifest = await readLocalManifest().catch(() => undefined);
+  const languages = Object.keys(manifest?.supportLangs ?? {});
+  const packs = languages.map((lang) => `${LANGUAGE_FOLDER}/${lang}/language.json`);
+  return (await Promise.all([MANIFEST, ...packs].map(isHalf))).includes(true);
 }
 
 export async function loadSupportedLanguages(): Promise<SupportedLanguage[]> {
