@@ -104,6 +104,7 @@ export function imageProcessApi(context: CanvasContext) {
 
   /** Replaces the picture by the result, in one step of the history. */
   function commit(source: Display, result: Display | undefined, record: boolean, options: SaveOptions): void {
+    if (result === source) return;
     const { autoSelected = true, autoDestroyOriginal = false } = options;
     // Looked up again: while a copy was edited on another canvas, undo, redo or the host may have replaced the picture.
     const old = scene.all().filter(({ id }) => id === source.id);
@@ -132,7 +133,7 @@ export function imageProcessApi(context: CanvasContext) {
       if (isLeft()) return undefined;
     }
     if (process.locking) throw new Error('failed to save imageProcess when it is locking');
-    const result = await process.getResult();
+    const result = process.isUntouched ? process.oldDisplay : await process.getResult();
     if (isLeft()) {
       result?.destroy();
       return undefined;
@@ -216,7 +217,11 @@ export function imageProcessApi(context: CanvasContext) {
       const { process, result } = finished;
       commit(process.oldDisplay, result, record, options);
       lifecycle().onSave?.();
-      return { display: result, canDestoryOriginal: process.enableDestroyOriginalDisplay() };
+      const isReplaced = result !== process.oldDisplay;
+      return {
+        display: result,
+        canDestoryOriginal: isReplaced && process.enableDestroyOriginalDisplay(),
+      };
     },
 
     /** Takes over the tool canvas's result, unless another project is open by now: its photo may have the same id. */

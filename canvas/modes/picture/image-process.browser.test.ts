@@ -48,7 +48,7 @@ function drag(...points: [number, number][]) {
   for (const at of others) send('move', at);
   send('up', others.at(-1) ?? first!);
 }
-const settled = () => vi.waitFor(() => expect(canvas.imageProcess!.locking).toBe(false));
+const settled = (editor = canvas) => vi.waitFor(() => expect(editor.imageProcess!.locking).toBe(false));
 const dataOf = () => {
   const { context, surface } = canvas.imageProcess!.picture;
   return context.getImageData(0, 0, surface.width, surface.height);
@@ -65,6 +65,13 @@ const pixelAt = (x: number, y: number) => {
 };
 const alphaAt = (x: number, y: number) => pixelAt(x, y)[3];
 const records = () => canvas.getMultiDisplayJSON('all', { texture: true });
+/** A step that leaves the whole picture. */
+const cropNothing = async (editor = canvas) => {
+  editor.updateImageProcessTool('cutter');
+  editor.updateImageProcessRadio('free');
+  editor.confirmImageProcessTool();
+  await settled(editor);
+};
 const photoIsThere = () => (canvas.getViewportDisplayObjects()[0] as BitmapDisplay).ready;
 
 beforeAll(loadPathGeometryKit);
@@ -208,6 +215,18 @@ test('a stroke that a second finger ends leaves nothing', async () => {
   expect(canvas.canUndo).toBe(false);
 });
 
+test('a photo that was only looked at keeps its place, its angle and its effects', async () => {
+  await open({}, { colorInverted: true, angle: 30 });
+  const before = records();
+  canvas.updateImageProcessTool('eraser', { size: 20 });
+  drag([200, 150]);
+  canvas.undo();
+  await settled();
+  const [display] = canvas.getViewportDisplayObjects();
+  expect(await canvas.saveImageProcess()).toEqual({ display, canDestoryOriginal: false });
+  expect([records(), canvas.canUndo]).toEqual([before, false]);
+});
+
 test('with everything erased the photo goes, and comes back', async () => {
   await open();
   const before = records();
@@ -223,6 +242,7 @@ test('with everything erased the photo goes, and comes back', async () => {
 
 test('a photo that was deleted meanwhile comes back as it was edited', async () => {
   await open();
+  await cropNothing();
   canvas.removeElements(canvas.getViewportDisplayObjects(), true);
   await canvas.saveImageProcess();
   expect(records()).toMatchObject([{ id: 'photo', width: 200, height: 150 }]);
@@ -244,6 +264,7 @@ test.each([
 test('a photo with fewer pixels than its record says has its size again after an edit and an undo', async () => {
   await open({}, { originWidth: 800, originHeight: 600, scale: { x: 0.25, y: 0.25 } });
   const before = records();
+  await cropNothing();
   await canvas.saveImageProcess();
   canvas.undo();
   expect(records()).toEqual(before);
@@ -254,6 +275,7 @@ test('a photo that an undo restores while it is edited on another canvas is ther
   canvas.closeImageProcess();
   const toolCanvas = new KCanvas({ appConfig: { width: 800, height: 600 }, viewportConfig: WORLD });
   await canvas.processImageNew(toolCanvas);
+  await cropNothing(toolCanvas);
   canvas.removeSelected();
   canvas.undo();
   await canvas.saveImageProcessNew(toolCanvas);
@@ -271,7 +293,7 @@ test('a photo that is edited on another canvas does not come into a project that
   canvas.removeElements('all');
   canvas.importCanvasProjectJSON(project);
   const before = records();
-  toolCanvas.updateImageProcessTool('eraser', { size: 20 });
+  await cropNothing(toolCanvas);
   expect(await canvas.saveImageProcessNew(toolCanvas)).toBeUndefined();
   expect(toolCanvas.imageProcess).toBeUndefined();
   toolCanvas.destroy();
@@ -393,12 +415,14 @@ test('a turned photo is as large after an edit as before', async () => {
     return [width, height];
   };
   const before = size();
+  await cropNothing();
   await canvas.saveImageProcess();
   expect(size()).toEqual(before.map((side) => expect.closeTo(side, 3)));
 });
 
 test('a turned photo that a circle cuts out stays where it is', async () => {
   await open({}, { x: 200, y: 50, angle: 45, mask: { type: 'CIRCLE', width: 300, height: 300 } });
+  await cropNothing();
   await canvas.saveImageProcess();
   // The circle has a diameter of 150 mm, and its middle lies right below the corner.
   const [x, y] = [200 - 75, 50 + 75 * (Math.SQRT2 - 1)];
@@ -408,6 +432,7 @@ test('a turned photo that a circle cuts out stays where it is', async () => {
 test('a photo whose cut-out the path kit can not work out is edited all the same', async () => {
   const dPath = 'M103 15C73 -10 54 -15 77 1C67 17 107 38 71 31Z';
   await open({}, { mask: { type: 'PATH', dPath } });
+  await cropNothing();
   await canvas.saveImageProcess();
   expect(records()).toMatchObject([{ mask: null, width: expect.closeTo(16, 0) }]);
 });
@@ -443,6 +468,7 @@ test('a large photo, read and written beside the page, can be left before it is 
     [200, 0, 0, 255],
     [0, 0, 0, 0],
   ]);
+  await cropNothing();
   await canvas.saveImageProcess();
   expect(records()).toMatchObject([{ x: 50, y: 60, width: expect.closeTo(20), height: expect.closeTo(150) }]);
   const { data } = (canvas.getViewportDisplayObjects()[0] as BitmapDisplay).originTextureData;

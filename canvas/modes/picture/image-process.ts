@@ -376,6 +376,14 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
 
   // Closing.
 
+  /**
+   * The user has only looked at the picture, so it stays as it is: a result would lie elsewhere if the picture has a
+   * transparent margin, and no longer have effects that can be changed.
+   */
+  get isUntouched(): boolean {
+    return !this.options.isBackground && !this.canUndo && !this.cutter.isShown;
+  }
+
   /** The display that replaces the picture. Undefined if everything was erased. Fails if the picture can't be written. */
   async getResult(): Promise<Display | undefined> {
     this.onPointerCancel();
