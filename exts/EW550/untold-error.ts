@@ -35,8 +35,7 @@ export class UntoldError {
     errors.withdrawErrors((code) => (code === ERROR && !isSame) || errors.errorIgnoreList.includes(code));
     if (workStatus !== ERROR) return;
     startLimit(ALARM_MS, () => {
-      const isUnread = isSame && errors.hasError;
-      const isTold = isUnread || !hasPassed(2 * ALARM_MS, this.alarmAt);
+      const isTold = !hasPassed(2 * ALARM_MS, this.alarmAt);
       if (this.workStatus !== ERROR || isTold) return;
       if (this.ext.connected) this.ext.handleDeviceAlarm({ level: 'error', type: ERROR });
       // The next connection raises the alarm, if the press is still in its error state.

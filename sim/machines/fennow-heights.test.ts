@@ -53,6 +53,10 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.measure()).rejects.toBe(text);
   expect(warned).toHaveBeenCalledWith('ext:native:toast', { text, type: 'warning' });
   set({ tilted: false, thickness: 3 });
+  await ext.handFocus(40);
+  expect(ext.dataSource!.currentModeData.focalLen).toBe(33);
+  const tooThick = 'device.fennowmini.out_of_max_range';
+  expect(warned).toHaveBeenLastCalledWith('ext:native:toast', { text: tooThick, type: 'warning' });
 
   // A measurement that is interrupted leaves the head in another place.
   const { measure } = ext.apis!;

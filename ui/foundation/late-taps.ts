@@ -68,7 +68,8 @@ export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)') {
   );
   return (event: MouseEvent | KeyboardEvent): boolean => {
     const isRead = (pressTimes.get(event) ?? tapClock.now()) - shownAt >= LATE_MS;
-    const isByHand = event instanceof KeyboardEvent || isByFinger(event);
+    // The second click of a double click with a mouse is as blind as a tap.
+    const isByHand = event instanceof KeyboardEvent || isByFinger(event) || event.detail > 1;
     if (isRead || !isByHand || (event.target as Element).closest(waysOut)) return false;
     event.preventDefault();
     event.stopPropagation();

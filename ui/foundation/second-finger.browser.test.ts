@@ -1,5 +1,5 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { cdp } from 'vitest/browser';
+import { cdp, userEvent } from 'vitest/browser';
 import { sleep } from '@/common/timing';
 import Key from '../input/number-keyboard/Key.vue';
 import { mountForTest } from '../mount-for-test';
@@ -154,6 +154,17 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
   await hold(900);
   await sleep(100);
   await vi.waitFor(() => expect(onTap).toHaveBeenCalledTimes(clicks));
+});
+
+test('after a long press, a mouse can click in browsers that don’t tell its clicks from taps', async () => {
+  const onTap = vi.fn();
+  const button = addButton(onTap);
+  await hold(900);
+  await vi.waitFor(() => expect(onTap).toHaveBeenCalledTimes(1));
+  vi.spyOn(PointerEvent.prototype, 'pointerType', 'get').mockReturnValue('');
+  onTestFinished(() => void vi.restoreAllMocks());
+  await userEvent.click(button);
+  expect(onTap).toHaveBeenCalledTimes(2);
 });
 
 test('a key that takes touches as such is pressed once', async () => {

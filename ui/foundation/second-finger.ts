@@ -96,6 +96,14 @@ export function clickForSecondFinger(): void {
 
   const early = { capture: true, passive: true };
   addEventListener('scroll', page.onScroll, early);
+  // A mouse begins no touch, and in WebKit its clicks look like those of a finger.
+  addEventListener(
+    'pointerdown',
+    () => {
+      isClicked = false;
+    },
+    early,
+  );
   addEventListener('touchstart', begin, early);
   addEventListener('touchmove', move, early);
   addEventListener('touchend', end, early);

@@ -23,8 +23,8 @@ export function holdTapClock() {
   };
 }
 
-/** Clicks like a finger. */
-export function touch(element: Element): void {
-  const event = { detail: 1, pointerType: 'touch', bubbles: true, cancelable: true };
+/** Clicks like a finger, or as `more` says. */
+export function touch(element: Element, more: PointerEventInit = {}): void {
+  const event = { detail: 1, pointerType: 'touch', bubbles: true, cancelable: true, ...more };
   element.dispatchEvent(new PointerEvent('click', event));
 }

@@ -96,18 +96,21 @@ test('Enter confirms a dialog, but not before it can have been read', async () =
   expect(onEnd).toHaveBeenCalledWith('yes: confirm');
 });
 
-test('the second tap of two on what opens a popup does not close it, a later one does', async () => {
-  const clock = holdTapClock();
-  const onShow = vi.fn();
-  const popup = mountForTest(Popup, { show: true, 'onUpdate:show': onShow });
-  onTestFinished(popup.unmount);
-  const tapBeside = () => touch(popup.find('.ovd-overlay')!);
-  tapBeside();
-  expect(onShow).not.toHaveBeenCalled();
-  await clock.read();
-  tapBeside();
-  expect(onShow).toHaveBeenCalledExactlyOnceWith(false);
-});
+test.each([{}, { pointerType: 'mouse', detail: 2 }])(
+  'the second tap of two on what opens a popup does not close it, a later one does: %o',
+  async (click) => {
+    const clock = holdTapClock();
+    const onShow = vi.fn();
+    const popup = mountForTest(Popup, { show: true, 'onUpdate:show': onShow });
+    onTestFinished(popup.unmount);
+    const tapBeside = () => touch(popup.find('.ovd-overlay')!, click);
+    tapBeside();
+    expect(onShow).not.toHaveBeenCalled();
+    await clock.read();
+    tapBeside();
+    expect(onShow).toHaveBeenCalledExactlyOnceWith(false);
+  },
+);
 
 test('a dialog ignores Enter and Escape in a field, and for a button that is missing or disabled', async () => {
   const onEnd = vi.fn();
@@ -379,9 +382,16 @@ test.each([
   expect(document.getElementById('ovd-notification-host')).toBeNull();
 });
 
-test('in a low window a question is read by scrolling, with its answers in sight', async () => {
-  await browserPage.viewport(320, 280);
-  onTestFinished(() => browserPage.viewport(414, 896));
+test.each([
+  ['in a low window', 320, 280, '16px'],
+  ['on a tablet that is held sideways', 1280, 720, '34px'],
+])('%s a question is read by scrolling, with its answers in sight', async (_, width, height, fontSize) => {
+  await browserPage.viewport(width, height);
+  document.documentElement.style.fontSize = fontSize;
+  onTestFinished(async () => {
+    document.documentElement.style.fontSize = '';
+    await browserPage.viewport(414, 896);
+  });
   const words = 'as long as in large letters '.repeat(10);
   const ended = outcome(showConfirmDialog({ title: words, message: words, confirmButtonText: words }));
   const { top, bottom } = dialog().getBoundingClientRect();

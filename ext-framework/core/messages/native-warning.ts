@@ -12,12 +12,24 @@ export const NOT_STOPPED = 'device.common.not_stopped';
 /** The duration of messages that the user has to read on another page, in ms. */
 export const LONG_ENOUGH = 20_000;
 
-/** For warnings that the user must see wherever he is. The native screens cover the page, so they get the text, too. */
-export function warnOnAllScreens(ext: DeviceExtBase, key: string): void {
-  const options = { duration: LONG_ENOUGH };
-  ext.showMessage({ key, contentI18nKey: pageTextOf(ext, key), type: 'error', options });
+/** The native screens cover the page, so they get the text, too. */
+function tellOnAllScreens(ext: DeviceExtBase, key: string, type: string, options?: object): void {
+  ext.showMessage({ key, contentI18nKey: pageTextOf(ext, key), type, options });
   showNativeWarning(ext, key);
 }
+
+/** For warnings that the user must see wherever he is. */
+export function warnOnAllScreens(ext: DeviceExtBase, key: string, type: 'error' | 'warning' = 'error'): void {
+  tellOnAllScreens(ext, key, type, { duration: LONG_ENOUGH });
+}
+
+/** Makes the handler of a check that the native screens have no text for. */
+export const refusalOnAllScreens =
+  (key: string) =>
+  (ext: DeviceExtBase): string => {
+    tellOnAllScreens(ext, key, 'info');
+    return ext.formatMsg(key);
+  };
 
 const AT_ONCE_MS = 10_000;
 const toldAt = new WeakMap<DeviceExtBase, number>();

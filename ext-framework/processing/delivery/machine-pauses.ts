@@ -32,7 +32,7 @@ export abstract class MachinePauses extends HaltRequests {
     const pause = () => tellThroughChange(ask, isWanted);
     try {
       const hasReported = await this.untilAnswered('pause', pause);
-      if (!(await this.isSeenToPause(hasReported, worksOn))) throw new Error('the machine works on');
+      await this.makeSureOfPause(hasReported, worksOn);
       if (mayGoOn() && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
       if (!mayBeRefusal(error)) this.failHalt(error);
@@ -47,13 +47,13 @@ export abstract class MachinePauses extends HaltRequests {
     }
   }
 
-  /** A busy machine may confirm a pause and forget it. */
-  private async isSeenToPause(hasReported: boolean, isDue: () => boolean): Promise<boolean> {
+  /** A busy machine may confirm a pause and forget it, so it is told once more. */
+  private async makeSureOfPause(hasReported: boolean, worksOn: () => boolean): Promise<void> {
     const endLimit = startLimit(AGAIN_MS, () => {
-      if (isDue()) this.ask('pause', 'job').catch(() => undefined);
+      if (worksOn()) this.ask('pause', 'job').catch(() => undefined);
     });
     try {
-      return await this.requests.isPaused(hasReported);
+      if (!(await this.requests.isPaused(hasReported))) throw new Error('the machine works on');
     } finally {
       endLimit();
     }

@@ -1,5 +1,5 @@
-import { isRecord } from '@/common/records';
 import { failureOf } from '@/ext-framework/core/checks/common-error';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { waitAborted } from '@/ext-framework/core/reports/topic-waits';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import type { PartExt } from './cm420-ext';
@@ -85,8 +85,8 @@ export class UserOperation {
     try {
       return await work(run.signal);
     } catch (error) {
-      const isRefused = isRecord(error) && typeof error.code === 'number' && this.ext.deviceInfo.lidState;
-      throw isRefused || run.signal.reason === lidOpened ? lidOpened : error;
+      const isRefusedByLid = isRefusal(error) && this.ext.deviceInfo.lidState;
+      throw isRefusedByLid || run.signal.reason === lidOpened ? lidOpened : error;
     }
   }
 

@@ -4,7 +4,7 @@ import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { refusalOnAllScreens, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { pointsText } from '../calibration/offsets';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -12,7 +12,7 @@ import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from 
 import { fileSize } from '../job/file-size';
 import { type ProcessListEntry, wattsOf } from '../job/process-tasks';
 import type { RunningState } from '../states';
-import { partRule, supportRules, tellAnywhere } from './support-rules';
+import { partRule, supportRules } from './support-rules';
 
 export type Rule = CheckRule<FennowMaxExt>;
 
@@ -120,7 +120,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   // The head.
   drivingLock: headIsLooseForJob(),
   drivingLockProcess: headIsLooseForJob(),
-  drivingLockTip: headIsLooseForJob(tellAnywhere(UNLOCKED)),
+  drivingLockTip: headIsLooseForJob(refusalOnAllScreens(UNLOCKED)),
   drivingLockUnMode: headIsLoose,
   calibDrivingLock: headIsLoose,
   canMeasure: headRule({
@@ -176,13 +176,13 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       if (design?.calibration === undefined) return false;
       return design.calibration !== pointsText(await calibration.getLaserCalibPoints());
     },
-    handler: tellAnywhere('device.process.calibrated_since'),
+    handler: refusalOnAllScreens('device.process.calibrated_since'),
   },
   materialHeight: {
     check: ({ focus, programs: { design } }) => focus.isWrongFor(design),
     handler(ext) {
       ext.focus.noteTold();
-      tellAnywhere('device.fennowmax.measured_since')(ext);
+      refusalOnAllScreens('device.fennowmax.measured_since')(ext);
     },
   },
   /** Refuses to go on with the machine's job if that was made for another head. */

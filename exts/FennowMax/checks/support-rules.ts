@@ -1,5 +1,5 @@
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { refusalOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
 type Rule = CheckRule<FennowMaxExt>;
@@ -23,14 +23,7 @@ const hasSupport = ({ page }: FennowMaxExt) =>
 
 const isRiserOpen = ({ page }: FennowMaxExt) => page.heightenStatus && !page.heightenDoorStatus;
 
-/** For refusals that the native screens have no text for. They cover the page, so they show its text as a warning. */
-export const tellAnywhere =
-  (key: string) =>
-  (ext: FennowMaxExt): string => {
-    showNativeWarning(ext, key);
-    return ext.emitError(key);
-  };
-export const tellOtherSupport = tellAnywhere('device.fennowmax.support_changed');
+export const tellOtherSupport = refusalOnAllScreens('device.fennowmax.support_changed');
 
 /** The material lies on the base board, or in a riser in its place. */
 export const supportRules: Readonly<Record<string, Rule>> = {

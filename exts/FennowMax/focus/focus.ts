@@ -240,7 +240,11 @@ export class Focus {
     this.handFocusLoadingRef.value = 'true';
     try {
       if (!Number.isFinite(thickness) || thickness < 0) return false;
-      if (thickness > MAX_THICKNESS && warn) this.ext.emitError(MeasureError.OUT_OF_MAX_RANGE, 'warning');
+      if (thickness > MAX_THICKNESS && warn) {
+        this.ext.emitError(MeasureError.OUT_OF_MAX_RANGE, 'warning');
+        // The answer is a success, so the native screens wouldn't tell their user that the job gets another height.
+        showNativeWarning(this.ext, MeasureError.OUT_OF_MAX_RANGE);
+      }
       this.take(rounded(Math.min(thickness, MAX_THICKNESS)));
       return true;
     } finally {

@@ -10,7 +10,7 @@ import {
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { isFramingState } from '@/ext-framework/core/job/processing-state';
-import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
+import { warnNotStopped, warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { KeptValue } from '@/ext-framework/core/state/kept-value';
@@ -20,7 +20,6 @@ import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-a
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
-import { warnOfLostMachine } from './warn-of-machine';
 
 /** "armed" lasts until the machine has engraved the program, or won't do so any more. */
 type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
@@ -282,7 +281,7 @@ export class Engraving {
           // If the marks are still being sent, nobody could end them later.
           if (this.upload) leaveTransfer(this.upload, linkLost);
           this.withdraw();
-          warnOfLostMachine(ext, 'device.lr320.calibration_may_go_on');
+          warnOnAllScreens(ext, 'device.lr320.calibration_may_go_on', 'warning');
           void this.endQuietly('none');
           return;
         }
@@ -322,7 +321,7 @@ export class Engraving {
     }
     const { ext } = this;
     await this.untilEnded(() => this.cancel()).catch((error) => ext.logError('calibration: stop', error));
-    if (!this.isLeft) warnOfLostMachine(ext, LID_OPENED);
+    if (!this.isLeft) warnOnAllScreens(ext, LID_OPENED, 'warning');
     // The user already knows about a lost link.
     else if (ext.connected) warnNotStopped(ext);
   }

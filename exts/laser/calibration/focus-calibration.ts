@@ -4,11 +4,11 @@ import { sleep } from '@/common/timing';
 import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError } from '@/ext-framework/core/checks/common-error';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { runUnlessCancelled, withCheckKeys } from '../checks/guard';
 import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
 import type { LaserWith } from '../device/laser-with';
-
 import { seriesErrors } from '../series/errors';
 import { type CalibrationSteps, STEP } from './calibration-steps';
 import type { ArmedLaser } from './deliver-program';
@@ -16,7 +16,6 @@ import { Engraving } from './engraving';
 import { failAs } from './failures';
 import { fillFocusProgram } from './programs/focus-programs';
 import { engravingChecks } from './red-blue-calibration';
-import { warnOfLostMachine } from './warn-of-machine';
 
 const restChecks = withCheckKeys('connect', 'mdMode', 'isWorking');
 const moveChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality', 'focus');
@@ -192,7 +191,7 @@ export class FocusCalibration {
     const { ext, states, underWay } = this;
     this.steps.cancel();
     if (!ext.connected && underWay?.holds(states.calibrationFrame.name)) {
-      warnOfLostMachine(ext, 'device.lr320.frame_may_go_on');
+      warnOnAllScreens(ext, 'device.lr320.frame_may_go_on', 'warning');
     }
     try {
       if (!ext.connected) return;

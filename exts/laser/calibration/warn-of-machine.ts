@@ -1,18 +1,6 @@
 import { withTimeout } from '@/common/timing';
-import {
-  LONG_ENOUGH,
-  pageTextOf,
-  showNativeWarning,
-  warnNotStopped,
-} from '@/ext-framework/core/messages/native-warning';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { LaserWith } from '../device/laser-with';
-
-/** Shows a message that stays when the page closes with the machine, also on native screens, which cover the page. */
-export function warnOfLostMachine(ext: LaserWith, text: string): void {
-  const contentI18nKey = pageTextOf(ext, text);
-  ext.showMessage({ key: text, contentI18nKey, type: 'warning', options: { duration: LONG_ENOUGH } });
-  showNativeWarning(ext, text);
-}
 
 const STOP_MS = 5000;
 

@@ -39,7 +39,7 @@ export class BackdropRenewal {
     // job to take his piece out.
     if (!isCloudOnlyLink(ext) && !isLidOpen(ext)) return void ext.camera.renewBackdrop();
     this.endWait = watch(
-      () => [ext.deviceInfo.localConnected, isLidOpen(ext)].join(),
+      [() => ext.deviceInfo.localConnected, () => isLidOpen(ext)],
       () => this.begin(wasShown),
       { once: true },
     );

@@ -3,7 +3,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { refusalOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { deviceErrorDescriptors } from '../series/alarms';
@@ -21,13 +21,6 @@ export const refuseWith = (alarmOf: (ext: SabloMaxDevice) => DeviceException): O
 
 const alarm = (name: keyof ReturnType<typeof deviceErrorDescriptors>) =>
   refuseWith((ext) => deviceErrorDescriptors(ext)[name]);
-
-/** For checks that the native screens have no text for. They cover the page, so they show its text as a warning. */
-const tellAnywhere = (key: string) => (ext: SabloMaxDevice) => {
-  ext.showMessage({ key, contentI18nKey: key, type: 'info' });
-  showNativeWarning(ext, key);
-  return ext.formatMsg(key);
-};
 
 /** In the safety key mode the machine checks the key itself. */
 export const isKeyMissing = ({ md, deviceInfo }: SabloMaxDevice): boolean =>
@@ -57,12 +50,12 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
       const { design } = ext.programs;
       return design?.calibration !== undefined && design.calibration !== ext.calibrationFor(design);
     },
-    handler: tellAnywhere('device.process.calibrated_since'),
+    handler: refusalOnAllScreens('device.process.calibrated_since'),
   },
   headHeight: {
     isOfJob: true,
     check: ({ jobHeight, programs }) => jobHeight.isWrongFor(programs.design),
-    handler: tellAnywhere('device.process.wrong_head_height'),
+    handler: refusalOnAllScreens('device.process.wrong_head_height'),
   },
   usbKeyLock: {
     async check(ext) {

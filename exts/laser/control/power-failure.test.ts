@@ -218,12 +218,15 @@ it.each([
   ['does not come for the marks of an alignment', false],
 ])('it %s without a new connection when the cloud has kept the link', async (_, secondOffsetFlag) => {
   const { ext, machine, shown } = await interrupt('IDLE');
+  const tell = vi.spyOn(ext, 'emitExtMsg');
   await ext.apis!.setPowerResume!({ params: { action: 'cancel' } });
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', secondOffsetFlag });
   machine.isInterrupted = true;
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   await vi.advanceTimersByTimeAsync(0);
   expect(shown).toHaveLength(secondOffsetFlag ? 1 : 0);
+  const native = tell.mock.calls.filter(([type]) => type === 'ext:native:toast');
+  expect(native).toHaveLength(shown.length);
 });
 
 it('it comes for the next interrupted job, although the continued one has ended', async () => {

@@ -4,6 +4,7 @@ import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { FRAMING } from '@/ext-framework/core/reports/work-reports';
 import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -33,7 +34,9 @@ type FailureExt = Pick<
   | 'delivery'
   | 'device'
   | 'deviceInfo'
+  | 'emitExtMsg'
   | 'formatMsg'
+  | 'instanceId'
   | 'logError'
   | 'message'
   | 'on'
@@ -104,6 +107,8 @@ export class PowerFailure {
       const { mdMode, secondOffsetFlag } = ext.deviceInfo;
       // No job goes on before the lasers are aligned: the interrupted one may have been the marks for that.
       if (isInterrupted && !mdMode && secondOffsetFlag !== false) this.offer();
+      // The native screens only look for such a job after a new connection, and cover the question here.
+      if (this.isAsked) showNativeWarning(ext, 'device.lr320.power_resume');
     } catch (error) {
       ext.logError('getPowerResume', failureText(error));
     }

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { askPatiently } from '@/common/timing';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { askForMachine } from '@/ext-framework/core/checks/machine-question';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -41,12 +42,15 @@ export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
 }
 
 function offerFlameAlarm(ext: SabloMaxDevice): void {
+  const failure = 'device.lr320.flame_alarm_still_off';
+  // Native screens may cover the question, and jobs would burn on unwatched.
+  showNativeWarning(ext, failure);
   askForMachine(ext, {
     content: ext.formatMsg('device.lr320.flame_alarm_found_off', { name: ext.shownName }),
     positiveText: 'device.lr320.flame_alarm_switch_on',
     negativeText: 'device.lr320.flame_alarm_leave_off',
     act: () => ext.openFlameAlarm(),
-    failure: 'device.lr320.flame_alarm_still_off',
+    failure,
     onRefused: () => noteFlameAlarm(ext, false),
     isDue: () => !ext.deviceInfo.flameAlarm,
   });

@@ -1,4 +1,5 @@
 import { heldStages } from '@/ext-framework/contract/job-stages';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -14,7 +15,7 @@ export function onShortPress(ext: SabloMaxDevice, { type, info }: DeviceReport):
   ext.emit('SHOERT_PRESS', button);
   const { gapCheckWithKey, gapCheck, gapClose, currentStatus } = ext.deviceInfo;
   if (button !== PEDAL || !gapCheckWithKey || gapCheck || gapClose) return;
-  if (heldStages.includes(currentStatus ?? '')) ext.message.warning(ENCLOSURE_TIP);
+  if (heldStages.includes(currentStatus ?? '')) warnOnAllScreens(ext, ENCLOSURE_TIP, 'warning');
 }
 
 export function onLongPress(ext: SabloMaxDevice, { type, info }: DeviceReport): undefined {

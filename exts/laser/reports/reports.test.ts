@@ -513,6 +513,14 @@ it.each([
   expect(raise.mock.lastCall?.[0].code).toBe(code);
 });
 
+it('who presses the pedal below an open lid reads on the native screens, too, why nothing begins', () => {
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  ext.deviceInfo = { currentStatus: 'BEFORE_START', gapCheckWithKey: true, gapCheck: false, gapClose: false };
+  hear(ext, notice('BUTTON', 'SHOERT_PRESS', '5'));
+  const text = 'device.sablomax.enclosure_turn_enclosure';
+  expect(tell).toHaveBeenCalledWith('ext:native:toast', expect.objectContaining({ text }));
+});
+
 it('survives reports that make no sense', () => {
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   for (const text of ['"M9039 S1"', '{"level":"toString","module":"constructor"}', '{"info":null}', '5']) {

@@ -1,6 +1,7 @@
 import { type BridgeUiHandler, BusinessError, isBusinessError, TOAST_TYPES } from '@/common/business-error';
 import { failureRecord } from '@/common/failure-text';
 import { maskedJson } from '@/common/masked-json';
+import type { Ext } from '@/ext-framework/contract/ext';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 
 /** The user has cancelled the call himself, so nothing has failed. */
@@ -44,6 +45,15 @@ export function normalizeBridgeError(thrown: unknown): unknown {
   if (!toast && typeof key === 'string' && key) toast = { text: message, type: 'warning' };
   const handlers: BridgeUiHandler[] | undefined = toast && [{ type: 'toast', data: toast }];
   return new BusinessError(pickBusinessCode(refusal), message || toast?.text || '', handlers);
+}
+
+/**
+ * The code by which the native screens find their text for a check that has refused. Extensions throw the name of the
+ * check, or a record that contains it.
+ */
+export function checkCodeOf(ext: Pick<Ext, 'resolveCheckCode'>, error: unknown): string | undefined {
+  const check = typeof error === 'string' ? error : (error as Refusal | undefined)?.key;
+  return typeof check === 'string' ? ext.resolveCheckCode(check) : undefined;
 }
 
 /** The message that the native side gets for an error without a code. */

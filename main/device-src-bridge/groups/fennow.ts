@@ -3,6 +3,7 @@ import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { findMethod, requireExt, requireExtToStop } from '@/main/device-src-bridge/core/device-access';
 import { endpointOf, workEndpoint } from '../core/call';
+import { checkCodeOf } from '../core/errors';
 import { NEED_RESET_REASONS, pushNeedReset, toNeedResetReason } from '../core/need-reset';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
@@ -26,13 +27,11 @@ export function operationOf(ext: Ext, name: string) {
   return operation;
 }
 
-/** Extensions throw the name of the check that refused, or a record that contains it. */
 export function mapFennowMaxError(error: unknown, target: object): unknown {
   const ext = target as Ext;
-  const { key, message } = (error ?? {}) as { key?: unknown; message?: unknown };
-  const check = typeof error === 'string' ? error : key;
-  const code = typeof check === 'string' ? ext.resolveCheckCode(check) : undefined;
+  const code = checkCodeOf(ext, error);
   if (!code) return error;
+  const { message } = error as { message?: unknown };
   if (code === 'FENNOWM_NEED_RESET') {
     const reason = toNeedResetReason(ext.deviceInfo.resetInterruptReason);
     void pushNeedReset({ resetInterrupt: true, ...(reason && { reason }) });

@@ -5,6 +5,7 @@ import { orderEndOf } from '@/ext-framework/contract/orders';
 import type { GenerateResult } from '@/gcode/context';
 import type { GcodeGeneratorService } from '@/gcode/service';
 import { createLogger } from '@/main/bridge/logger';
+import { checkCodeOf } from '@/main/device-src-bridge/core/errors';
 import type { ProcessingService } from '@/main/device-src-bridge/core/page-services';
 import { accessoriesGcodeOf } from '@/main/device-src-bridge/groups/accessory-gcode';
 import type { CurrentDeviceHolder } from '../../device/manager/current-device';
@@ -124,8 +125,7 @@ export class KwsProcessingService implements ProcessingService {
     try {
       await ext.processing.restartProcess();
     } catch (error) {
-      const { key } = Object(error) as { key?: unknown };
-      const code = typeof key === 'string' ? ext.resolveCheckCode(key) : undefined;
+      const code = checkCodeOf(ext, error);
       throw code ? checkFailure(code) : error;
     }
   }

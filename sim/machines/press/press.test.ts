@@ -610,12 +610,16 @@ test.each([
   async ({ minutes, told }) => {
     const { ext, payloads } = await connect();
     onTestFinished(startFastClock(1000));
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined as never);
     const status = { url: '/device/status', data: { info: { workStatus: 'P_ERROR' } } };
     ext.deviceMqttMsgParsing({ url: '/device/alarm', data: { info: { code: 'P_OVERHEAT' } } });
     ext.deviceMqttMsgParsing(status);
     ext.onDisconnect();
     await sleep(minutes * 60_000);
     ext.connected = true;
+    // The first alarm still stands on the page, though its user has read it on the native screens, which cover the page.
+    ext.deviceErrorManager.takeUp();
     ext.deviceMqttMsgParsing(status);
     await sleep(10_000);
     expect(payloads('ext:device:alarm')).toMatchObject(told);
