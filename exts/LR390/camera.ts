@@ -1,9 +1,9 @@
 import { sleep } from '@/common/timing';
 import type { KitMeasure, MeasurePaths } from '@/ext-framework/contract/camera-kit';
-import { assertStillClosed, whenOpenedOrLost } from '../laser/calibration/lid-and-link';
 import type { PhotoOptions } from '../laser/camera/camera-shots';
 import { FOCUS_FAILED } from '../laser/camera/laser-camera';
 import { LocalInfraredCamera } from '../laser/camera/local-infrared-camera';
+import { assertStillClosed, whenOpenedOrLost } from '../laser/checks/lid-and-link';
 
 const SHARP = 170;
 const SHARPEN_MS = 1000;

@@ -103,12 +103,12 @@ const LIGHT_TYPES: readonly unknown[] = [
 /**
  * Refuses the values of a damaged design. Without a speed the light would stand still on one point. Knives have no speed.
  */
-function assertBurnable({ speed, repeat, sliceNumber, ...rest }: ProcessElement): void {
-  const { bitmapMode, powerMinMaxRange, processingType, ...box } = rest;
+function assertBurnable(element: ProcessElement): void {
+  const { bitmapMode, powerMinMaxRange, processingType, speed, repeat, sliceNumber } = element;
   // Each grey of a photo has a power of its own. Other elements may have such a range, too, but don't use it.
   const grays = (bitmapMode === 'grayscale' && powerMinMaxRange) || [];
   const needsPower = LIGHT_TYPES.includes(processingType) && grays.length === 0;
-  const { power = needsPower ? undefined : 0 } = rest;
+  const { power = needsPower ? undefined : 0, x, y, width, height } = element;
   const isLit = numberOf(power) !== 0;
   if ((isLit || speed !== undefined) && !(numberOf(speed) > 0))
     throw new Error('speed is no number above 0.');
@@ -117,7 +117,7 @@ function assertBurnable({ speed, repeat, sliceNumber, ...rest }: ProcessElement)
     throw new Error('power is not between 0 and 100.');
   if ([repeat, sliceNumber].some((count) => numberOf(count) > TOO_MANY))
     throw new Error(`a part of the design is burnt more than ${TOO_MANY} times.`);
-  if ([box.x, box.y, box.width, box.height].some((value) => Number.isNaN(numberOf(value))))
+  if ([x, y, width, height].some((value) => Number.isNaN(numberOf(value))))
     throw new Error('a part of the design has no place or no size.');
 }
 

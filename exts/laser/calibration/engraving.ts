@@ -17,9 +17,9 @@ import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import { otherJob } from '@/ext-framework/processing/delivery/meant-job';
 import { leaveTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { linkLost, whenOpenedOrLost } from '../checks/lid-and-link';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import { type ArmedLaser, armProgram } from './deliver-program';
-import { linkLost, whenOpenedOrLost } from './lid-and-link';
 
 /** "armed" lasts until the machine has engraved the program, or won't do so any more. */
 type EngravingState = 'none' | 'sending' | 'armed' | 'finished';

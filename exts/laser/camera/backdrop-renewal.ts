@@ -2,7 +2,7 @@ import { watch } from 'vue';
 import { startLimit } from '@/common/timing';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
-import { isLidOpen } from '../calibration/lid-and-link';
+import { isLidOpen } from '../checks/lid-and-link';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** After this time, in ms, the host has removed another machine's photo. */

@@ -1,7 +1,7 @@
 import { AsyncQueue } from '@/common/queue';
 import { writeDataAnew } from '@/common/whole-file';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
-import { isLidOpen } from '../calibration/lid-and-link';
+import { isLidOpen } from '../checks/lid-and-link';
 import type { PhotoSize } from '../definition/laser-definition';
 import type { ResourceFile } from '../definition/resource-path';
 import { CameraLights, type SeeingLaser } from './camera-lights';

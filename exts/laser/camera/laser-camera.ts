@@ -10,8 +10,8 @@ import {
 import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
-import { assertStillClosed, lidOpened, whenOpenedOrLost } from '../calibration/lid-and-link';
 import { moveUnlessCancelled, withDeviceChecks } from '../checks/guard';
+import { assertStillClosed, lidOpened, whenOpenedOrLost } from '../checks/lid-and-link';
 import { stopped } from '../control/z-axis';
 import { numberOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';

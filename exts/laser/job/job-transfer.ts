@@ -7,8 +7,8 @@ import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/deli
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { readPackage } from '@/ext-framework/processing/job/prepared-job';
-import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import { isKeyMissing } from '../checks/device-rules';
+import { isLidOpen, lidOpened } from '../checks/lid-and-link';
 import type { LaserWith } from '../device/laser-with';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';

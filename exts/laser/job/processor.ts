@@ -7,8 +7,8 @@ import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processin
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
 import { ALIGNMENT } from '../calibration/alignment-run';
-import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
+import { isLidOpen, lidOpened } from '../checks/lid-and-link';
 import { exportJob } from './export-job';
 import { FrameProcessor } from './frame-processor';
 import { packagePath, packJob } from './job-package';
