@@ -103,6 +103,7 @@ export const atUvPrinter = atPrinter({
   start: ['POST /project/device/control', { params: { action: 'RESUME' } }],
   pause: ['POST /project/device/control', { params: { action: 'PAUSE' } }],
   cancel: ({ id }) => ['POST /project/task/cancel', { data: { id } }],
-  phases: { idle: 'idle', workpause: 'paused' },
+  // While it starts up, it prints nothing.
+  phases: { idle: 'idle', initial: 'idle', workpause: 'paused' },
   othersClient: 'PV220',
 });

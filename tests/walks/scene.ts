@@ -30,6 +30,12 @@ const goodLink: Partial<MachineSwitches> = {
   keyInserted: true,
   lidOpen: false,
 };
+/** The page has either a new job or the last one, and sends only what it has. */
+const otherOnPage: Partial<Record<TapName, TapName>> = {
+  'upload by page': 'upload again',
+  'upload again': 'upload by page',
+};
+
 type WalkedExt = ProcessingExt & { deviceCmdParsing(message: unknown): void };
 
 /** A phone with the app, a machine, a person at the machine, and another phone. */
@@ -214,6 +220,7 @@ export class Scene extends PhoneScene<WalkedExt> {
   private async give(name: TapName, app: NonNullable<Scene['app']>, program?: number): Promise<string> {
     const { witness } = this;
     if (app !== this.app) return 'closed';
+    if (witness.isUnderWay(otherOnPage[name])) return 'not offered';
     const tap = witness.tap(name, program);
     // If this machine's job is known to wait for its button, the cancel is for that one, too.
     const isForTwin = name === 'cancel upload' && this.isTwinSent && !app.ext.job!.isWaiting;
@@ -234,8 +241,6 @@ export class Scene extends PhoneScene<WalkedExt> {
   /** Writes the next program, and answers its number. */
   private async writeProgram(): Promise<number> {
     const number = ++this.jobs;
-    // A user who makes a new job has left the page of the one before.
-    this.app?.ext.processing.setIsRepeatProcess(false);
     const program = `G90\n# job ${number}\nG0X60Y50\nG1X80Y50S400F600\n`;
     await this.others.phone.files.write('task/gcode.txt', program);
     return number;
@@ -243,6 +248,8 @@ export class Scene extends PhoneScene<WalkedExt> {
 
   /** Gives the order like the native screens, if they have calls for it. */
   private async order(name: TapName, { job, frame, processing }: ProcessingExt): Promise<unknown> {
+    // A user who makes a new job has left the page of the one before.
+    if (name.startsWith('upload')) processing.setIsRepeatProcess(false);
     const { calls } = this.line;
     const { [name as Deed]: deed } = this.line.deeds;
     if (deed) return deed(this.app!.ext as never);

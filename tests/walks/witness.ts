@@ -166,6 +166,10 @@ export class Witness extends Story {
     return tap;
   }
 
+  isUnderWay(name?: TapName): boolean {
+    return this.taps.some((tap) => tap.name === name && !tap.end && !tap.isLost);
+  }
+
   tapEnded(tap: Tap, end: string): void {
     tap.end = end;
     tap.ended = this.time;

@@ -1,6 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeAll, beforeEach, vi } from 'vitest';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { measureBoard } from '@/exts/PV220/checks/height-rules';
 import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
@@ -41,6 +42,8 @@ const uv: PrinterLine<UvPrinterExt> = {
     for (const otherPhonePrints of [false, true]) machine.setSwitches({ otherPhonePrints } as object);
   },
   async print(ext) {
+    // The checks of real prints are left out here.
+    assertInLan(ext);
     const { code, msg, taskId } = await ext.processManager.startTask();
     if (code !== 0 || !taskId) throw new Error(msg);
     return taskId;
