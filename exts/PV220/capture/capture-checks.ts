@@ -100,7 +100,10 @@ export function assertBoard(scanMode: CisScanMode): BoardScanMode {
   throw new CaptureFailure(code.unsupportedScanMode);
 }
 
-export async function assertSafeToScan(ext: UvPrinter): Promise<void> {
+export async function assertSafeToScan(
+  ext: UvPrinter,
+  { processingMode = 'UV_PRINT' }: CaptureOptions,
+): Promise<void> {
   if (await isLidOpenForScan(ext)) throw new CaptureFailure(code.lidOpen);
-  if (await isScanBlockedByInkNotInPlace(ext)) throw new CaptureFailure(code.inkNotInPlace);
+  if (await isScanBlockedByInkNotInPlace(ext, processingMode)) throw new CaptureFailure(code.inkNotInPlace);
 }

@@ -109,7 +109,7 @@ export class CaptureService {
     const { ext } = this;
     await assertReady(ext, isCancelled);
     const wantedMode = await resolvePlateAndScanMode(ext, options);
-    await assertSafeToScan(ext);
+    await assertSafeToScan(ext, options);
     return assertBoard(wantedMode);
   }
 

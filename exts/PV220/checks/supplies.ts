@@ -13,7 +13,6 @@ import {
   roadsOfHead,
 } from './ink-slots';
 import { type LidPrinter, updateLid } from './peripherals';
-import { currentPrintMode } from './plates';
 
 /** The printer's inks, as it tells them now. */
 export interface InkSupply {
@@ -74,11 +73,10 @@ export async function getInkNotInPlaceMessage(
   return lines.join('\n') || undefined;
 }
 
-export async function isScanBlockedByInkNotInPlace(ext: UvPrinter): Promise<boolean> {
+export async function isScanBlockedByInkNotInPlace(ext: UvPrinter, mode: string): Promise<boolean> {
   if (isSwitchedOff('IGNORE_DETECT_INK')) return false;
   const supply = await readInkSupply(ext);
   const { sku } = ext.deviceInfo;
-  const mode = currentPrintMode(ext);
   const road = inkRoadsForMode(mode, sku).find((each) => placesOf(supply, each, sku).some(isAbsent));
   if (road) ext.logInfo('[pv220][check] isScanBlockedByInkNotInPlace blocked', { road, mode, sku });
   return road !== undefined;

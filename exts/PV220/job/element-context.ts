@@ -60,7 +60,7 @@ export function getUVElementContext(
   return { key, uvCustomize, canvasData, processingType: display.processingType!, printType };
 }
 
-const NUMBERS = /^(printThickness|whiteEdgeReduction|smoothness|edgeWidth|repeatNum|inkLayer-\d+)$/;
+const NUMBERS = /^(printThickness|whiteEdgeReduction|smoothness|edgeWidth|saveInk|repeatNum|inkLayer-\d+)$/;
 
 /**
  * A phone may write numbers as text: such a height would be ignored, and the print get the usual one. It may also write null

@@ -228,8 +228,8 @@ function readElement(told: object) {
 
 test('a print has the height that its project names, also if that is a text', () => {
   const customLayered = { inkLayers: [{ inkType: 'W', repeatNum: '3', mask: '' }] };
-  const uvCustomize = readElement({ printThickness: '2', 'inkLayer-1': true, customLayered });
-  expect(uvCustomize).toMatchObject({ printThickness: 2, 'inkLayer-1': 1 });
+  const uvCustomize = readElement({ printThickness: '2', saveInk: '0.3', 'inkLayer-1': true, customLayered });
+  expect(uvCustomize).toMatchObject({ printThickness: 2, saveInk: 0.3, 'inkLayer-1': 1 });
   expect(uvCustomize.customLayered!.inkLayers).toMatchObject([{ repeatNum: 3 }]);
 });
 

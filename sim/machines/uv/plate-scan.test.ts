@@ -52,6 +52,17 @@ test('a full phone gets no picture, and its user an understandable message', asy
   }
 });
 
+test('a picture of the plate needs the inks of the design that it is for, not those of the last print', async () => {
+  const { ext } = await connect({ plate: 2, sku: 3 });
+  Object.assign(ext, { isKwsService: true, currentModeData: { mode: 'DTG_PRINT' } });
+  const missing = [{ exist: false }];
+  const tell = vi.spyOn(ext.apis!, 'getInkTank').mockResolvedValue({ inkRoad2: missing } as never);
+  expect(await ext.setBackgroundImg({ processingMode: 'UV_PRINT' })).toMatchObject({ success: true });
+  tell.mockResolvedValue({ inkRoad1: missing } as never);
+  const refusal = { success: false, i18nKey: 'device.pv220.ink_not_in_place' };
+  expect(await ext.setBackgroundImg({ processingMode: 'UV_PRINT' })).toMatchObject(refusal);
+});
+
 test('a cancelled scan ends at each of its steps, and no other one begins before that', async () => {
   const { ext, next } = await connect({ plate: 1 });
   const { cisScanManager: manager } = ext;
