@@ -340,11 +340,13 @@ type Step = (ext: SabloMaxDevice) => Promise<unknown>;
 const getReady: Step = ({ redBlueCalibration }) => redBlueCalibration.resetToReady();
 const moveFocus: Step = ({ focusCalibration }) => focusCalibration.focusMoveZ(3);
 
-test.each<[string, Step, Step]>([
+const cancels: [string, Step, Step][] = [
   ['a focus', moveFocus, ({ focusCalibration }) => focusCalibration.cancel()],
   ['marks', getReady, ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving()],
   ['an alignment', getReady, ({ redBlueCalibration }) => redBlueCalibration.clearCalibration()],
-])('the cancel of %s fails while the head goes on', async (_, begin, cancel) => {
+];
+
+test.each(cancels)('the cancel of %s fails while the head goes on', async (_, begin, cancel) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   sablo.times.headMove = 60_000;
   onTestFinished(() => void delete sablo.times.headMove);
@@ -361,6 +363,30 @@ test.each<[string, Step, Step]>([
   expect(sablo.ways.phase!()).toBe('idle');
   await moving;
 });
+
+test.each(cancels)(
+  'the cancel of %s counts, though the laser refuses further stops while it carries out the first one',
+  async (...row) => {
+    const [, begin, cancel] = row;
+    const { ext } = await connect(sablo, SabloMaxExt as never);
+    sablo.times.headMove = 60_000;
+    onTestFinished(() => void delete sablo.times.headMove);
+    const { focusControl: send } = ext.apis!;
+    let stops = 0;
+    const order = vi.spyOn(ext.apis!, 'focusControl').mockImplementation(async (request) => {
+      if ((request!.data as { action: string }).action !== 'stop') return send!(request);
+      const isFirst = stops++ === 0;
+      await sleep(isFirst ? 1000 : 500);
+      if (!isFirst) throw { code: 503, message: 'busy' };
+      return send!(request);
+    });
+    const moving = begin(ext).catch(() => undefined);
+    await vi.waitFor(() => expect(order).toHaveResolved());
+    await cancel(ext);
+    expect(sablo.ways.phase!()).toBe('idle');
+    await moving;
+  },
+);
 
 const focusSteps = ['reset', 'focusMoveZ', 'walkBorder'] as const;
 

@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { TimeoutError, withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
+import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
@@ -57,6 +57,8 @@ export class ZAxis {
     ),
   );
   private abandon?: () => void;
+  /** The last stop of the present move. */
+  private halting?: Promise<void>;
 
   constructor(protected readonly ext: ControlledLaser) {
     this.logger = ext.createLogger('[控制]');
@@ -170,7 +172,14 @@ export class ZAxis {
     const { ext } = this;
     // Told first: while the stop is on its way, a running focus could send the head on.
     if (ext.deviceInfo.autoFocusLoading) ext.emit('FOCUS_STOPED', { info: 'Button' });
-    await this.haltHead();
+    const before = this.halting;
+    const halting = this.haltHead().catch((error) => {
+      // A cancel sends several stops. A machine that carries out the first one may refuse the others.
+      if (!before || !isRefusal(error)) throw error;
+      return before;
+    });
+    if (this.isMoving) this.halting = halting;
+    await halting;
     this.abandon?.();
   }
 
@@ -287,7 +296,7 @@ export class ZAxis {
     } finally {
       await run.end().catch((error) => this.logger.error('P_IDLE', error));
       this.ext.off('disconnect', this.abandon!);
-      this.abandon = undefined;
+      this.abandon = this.halting = undefined;
     }
   }
 }
