@@ -32,11 +32,9 @@ function moveToOffered(
   const chosen = replacedType?.to === processingType ? replacedType.from : processingType;
   const isOffered = (type: ProcessingType) => offered.some(({ value }) => value === type);
   const type = [chosen, processingType].find(isOffered) ?? fallback;
-  if (!type) return undefined;
-  if (type === chosen) delete display.replacedType;
-  else display.replacedType = { from: chosen, to: type };
-  if (type === processingType) return undefined;
+  if (!type || type === processingType) return undefined;
   moveToType(display, type);
+  if (type !== chosen) display.replacedType = { from: chosen, to: type };
   return { ...processingTypeStyles[type] };
 }
 

@@ -26,10 +26,11 @@ import { limitSpeed, restoreSpeed } from './speed';
 
 // Changes of a single display on the current canvas.
 
-/** Changes only the type, and the fill if the type has a style. */
+/** Changes only the type, and the fill if the type has a style. An earlier choice no longer comes back. */
 export function moveToType(display: DisplayProcessing, type: ProcessingType): void {
   display.processingType = type;
   display.isFill = processingTypeStyles[type]?.isFill ?? display.isFill;
+  delete display.replacedType;
 }
 
 /** Chooses a type that suits the way the shape is shown now, as it may have been filled since. */
@@ -42,7 +43,7 @@ export function fitFill(
   if (display.type === 'BITMAP' || rootComponentId || flattenDisplayJSON) return;
   const fitting = types.filter((type) => type.isFill === isFill);
   if (fitting[0] && !fitting.some(({ value }) => value === display.processingType)) {
-    display.processingType = fitting[0].value;
+    moveToType(display, fitting[0].value);
   }
   display.isFill = isFill;
 }

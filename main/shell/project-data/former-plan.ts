@@ -7,7 +7,7 @@ import { type EntryRecommendationOptions, recommendForEntry, type TypeTable } fr
 import { restoreSpeed } from './speed';
 
 /** The plan on which a display's values have been based so far. */
-interface FormerPlan extends EntryRecommendationOptions {
+export interface FormerPlan extends EntryRecommendationOptions {
   /** The plan was made for another material, or for another model of machine. */
   isForeign: boolean;
 }

@@ -138,6 +138,8 @@ function restoreType(
   const isOffered = types.some(({ value }) => value === display.processingType);
   const fitting = isOffered ? undefined : typeForFill(types, isFilled(liveDisplay));
   if (fitting) moveToType(display, fitting.value);
+  // The canvas shows the type that is stored. An older version of the app may have changed the mode since the type was replaced.
+  if (types.some(({ value }) => value === display.replacedType?.from)) delete display.replacedType;
   const entry = entryOf(display);
   if (!isValueOf(MaterialType, entry.materialType) && !setIds.has(entry.materialType)) {
     entry.materialType = MaterialType.CUSTOMIZE;

@@ -1,7 +1,7 @@
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
-import { leavePlan, officialValues, returnToPlan } from './former-plan';
+import { type FormerPlan, leavePlan, officialValues, returnToPlan } from './former-plan';
 import { entriesOf, overlay, setCustomize, setOfficial, valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
@@ -11,6 +11,20 @@ import { limitSpeed, limitSpeeds, restoreSpeed } from './speed';
 export interface MaterialChoice extends MaterialRecord {
   /** The material stays the same, and only its plans have changed. */
   justUpdateProcessingData?: boolean;
+}
+
+/**
+ * Gives the display the plans that its canvas has now. Returns those on which its values have been based so far. They are
+ * foreign if they are for another material or model of machine. Without a material, the user goes on with the last one's.
+ */
+function replacePlans(records: ProjectRecords, display: DisplayProcessing, canvasId?: string): FormerPlan {
+  const { plansOf = '' } = display;
+  const present = records.plansOf(canvasId);
+  display.plansOf = present;
+  const { mode, data } = records.record(canvasId);
+  const isForOtherModel = plansOf !== '' && !plansOf.endsWith(` ${data.plansFor ?? records.ext.id}`);
+  const isForeign = present ? plansOf !== present : isForOtherModel;
+  return { processingData: records.plans.get(plansOf), mode, isForeign };
 }
 
 /** Sets the material of the current canvas. Its recommended values replace those in effect. */
@@ -27,10 +41,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   const table = records.typeTable;
   const { mode } = canvas;
   for (const display of Object.values(canvas.displays)) {
-    const { plansOf = '' } = display;
-    const isForeign = records.isForeign(plansOf);
-    const former = { processingData: records.plans.get(plansOf), mode, isForeign };
-    display.plansOf = records.plansOf();
+    const former = replacePlans(records, display);
     for (const [type, entry] of entriesOf(display)) {
       returnToPlan(table, type, entry);
       const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
@@ -86,8 +97,7 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
     const { processingData } = material;
     canvasData.plansFor = records.ext.id;
     for (const display of Object.values(displays)) {
-      const former = { processingData: records.plans.get(display.plansOf ?? ''), mode, isForeign };
-      display.plansOf = records.plansOf(canvasId);
+      const former = replacePlans(records, display, canvasId);
       for (const [type, entry] of entriesOf(display)) {
         if (isForeign) restoreSpeed(entry);
         returnToPlan(table, type, entry);
@@ -112,14 +122,11 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
  * for the new one.
  */
 export function renewPlans(records: ProjectRecords, display: DisplayProcessing): void {
-  const { plansOf = records.plansOf() } = display;
-  display.plansOf = records.plansOf();
-  const isSame = display.plansOf === plansOf;
+  const isSame = display.plansOf === records.plansOf();
+  const former = replacePlans(records, display);
   const table = records.typeTable;
   const { processingData } = records.materialOf() ?? {};
   const { mode } = records.record();
-  const isForeign = records.isForeign(plansOf);
-  const former = { processingData: records.plans.get(plansOf), mode, isForeign };
   for (const [type, entry] of entriesOf(display)) {
     returnToPlan(table, type, entry);
     if (entry.materialType !== MaterialType.OFFICIAL || (isSame && !entry.missingPlan)) continue;

@@ -203,6 +203,23 @@ describe('the device form', () => {
       () => source.setProcessingType('line', 'FILL_VECTOR_ENGRAVING'),
       'FILL_VECTOR_ENGRAVING',
     ],
+    [
+      'keeps engraved what the user has filled and engraved again in another mode',
+      () => {
+        source.setProcessingType('line', 'FILL_VECTOR_ENGRAVING');
+        source.setProcessingType('line', 'VECTOR_ENGRAVING');
+      },
+      'VECTOR_ENGRAVING',
+    ],
+    [
+      'keeps engraved what was stored so in a mode that can cut',
+      () => {
+        const stored = source.projectData;
+        Object.assign(stored.get('c1')!, { mode: 'LASER_PLANE', data: {} });
+        source.setProjectData(stored, [{ id: 'c1', displays: [line] }], [], '');
+      },
+      'VECTOR_ENGRAVING',
+    ],
   ])('%s', (_, doThere, last) => {
     const choose = (value: ProcessMode) =>
       source.setDeviceMode({ value, processingTypeList: source.getProcessingTypes({ mode: value }) });

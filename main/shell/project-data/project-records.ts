@@ -155,17 +155,6 @@ export class ProjectRecords extends EventEmitter {
     return material ? `${material} ${plansFor}` : '';
   }
 
-  /**
-   * Whether values of these plans are for another material than the canvas has now, or for another model of machine. Without a
-   * material, the user goes on with the values of the last one.
-   */
-  isForeign(plansOf: string): boolean {
-    const present = this.plansOf();
-    if (present) return plansOf !== present;
-    const { plansFor = this.ext.id } = this.record().data;
-    return plansOf !== '' && !plansOf.endsWith(` ${plansFor}`);
-  }
-
   formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {
     const { mode, data } = this.record(canvasId);
     return { mode, ...data };
