@@ -113,13 +113,11 @@ function adaptToCanvas(
     return;
   }
   // The other canvas may have another material, whose values would be wrong here.
-  const material = records.materialOf(targetCanvasId);
-  const { processingData = {} } = material ?? {};
+  const { processingData = {} } = records.materialOf(targetCanvasId) ?? {};
   for (const [key, entry] of entriesOf(copy)) {
     const { planType, data: plan } = recommendForEntry(table, key, entry, { processingData, mode });
     if (!Object.keys(plan).length) {
-      // While the material is still being loaded, the display gets default values.
-      leavePlan(table, key, entry, { processingData: formerPlans, mode, isForeign: !material });
+      leavePlan(table, key, entry, { processingData: formerPlans, mode, isForeign: true });
       continue;
     }
     Object.assign(entry, { materialType: MaterialType.OFFICIAL, planType });

@@ -1020,14 +1020,14 @@ describe('a copied display', () => {
     expect(powers()).toMatchObject({ official: { power: 5 } });
   });
 
-  it('keeps its values as the user’s own when the other canvas’s material has none', () => {
+  it('gets default values when the other canvas’s material has none, as those of its own may be too strong there', () => {
     source.setMaterial(wood);
     source.canvasId = 'c2';
     source.setMaterial({ id: 9, processingData: {} });
     source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
     expect(entry('copy')).toMatchObject({
       materialType: 'customize',
-      parameter: { customize: { power: 50 } },
+      parameter: { customize: { power: 10 } },
     });
   });
 });
