@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { loadImageFile } from '../../displays/bitmap/load-image';
 import { KCanvas } from '../../index';
 import { limitCanvases } from '../../testing/canvas-memory';
+import type { DisplayPatch } from '../../vocab/display-json';
 import { parseSvg } from '../svg/outside-uses';
 
 let canvas: KCanvas;
@@ -125,14 +126,20 @@ test('a picture or drawing that was still loading when another project was opene
   expect(await besideTemplate, 'added to a template').toHaveLength(1);
 });
 
-test('a picture becomes four inks, and undo brings it back', async () => {
+test('a picture becomes four inks, each with a mask of its own, and undo brings it back', async () => {
   const [loaded] = await canvas.loadResToViewport('bitmap', { source: picture() });
   const { id } = loaded!;
+  canvas.addDisplayToContainerByJSON([{ id: 'mask', type: 'CIRCLE', x: 5, y: 4, width: 9, height: 9 }]);
+  canvas.selectSpecDisplays([id, 'mask']);
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.endEditMaskAction();
   const colors = ['#00befe', '#a958ff', '#e1c000', '#000000'];
   await canvas.separateKSprite(id, 'cmyk', { colors, names: ['C', 'M', 'Y', 'K'] });
-  const inks = canvas.exportSelectedJSON();
+  const inks: DisplayPatch[] = canvas.exportSelectedJSON();
   expect(inks.map(({ name }) => name).sort()).toEqual(['C', 'K', 'M', 'Y']);
   expect(inks.every(({ sourceId, x, y }) => sourceId === id && x === 4 && y === 3)).toBe(true);
+  // Released masks of the same id could not be undone.
+  expect(new Set(inks.map(({ mask }) => (mask as DisplayPatch).id)).size).toBe(4);
   canvas.undo();
   expect(ids()).toEqual([id, 'old'].sort());
 });

@@ -2,6 +2,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import { removeDisplays } from '../../core/remove-displays';
 import { isGroupTag } from '../../core/tables';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { copiedMask } from '../../displays/bitmap/copied-mask';
 import { separateCmykChannels } from '../../displays/bitmap/effects/halftone';
 import { loadInkProfile } from '../../displays/bitmap/effects/ink-profile';
 import { neutralImageAttributes } from '../../displays/bitmap/image-attributes';
@@ -22,7 +23,7 @@ export async function separateInks(
   { colors, names }: InkLayers,
   options?: Parameters<typeof separateCmykChannels>[1],
 ): Promise<void> {
-  const { changes, scene, selection } = context;
+  const { changes, scene, selection, services } = context;
   const source = scene.find(id);
   if (mode !== 'cmyk' || !(source instanceof BitmapDisplay) || source.isPart) return;
   await Promise.all([source.ready, options?.hasHalftone && loadInkProfile()]);
@@ -32,7 +33,8 @@ export async function separateInks(
   const base = { ...record, ...neutralImageAttributes(), sourceId: id };
   const inks = channels.map((channel, ink) => {
     const layer = { layerColor: colors[ink], layerTag: colors[ink], name: names[ink] };
-    return new BitmapDisplay(imageDataToCanvas(channel), { ...base, ...layer });
+    const mask = copiedMask(record, services.newId);
+    return new BitmapDisplay(imageDataToCanvas(channel), { ...base, ...layer, ...mask });
   });
   const prevSelectedGroupTags = isGroupTag(groupTag) ? [groupTag] : [];
   const steps = () => ({
