@@ -20,7 +20,16 @@ const isVersionReady = ({ purifierVersion }: PurifierInfo) => /\d/.test(purifier
 
 type AccessExt = Pick<
   DeviceExtBase,
-  'id' | 'apis' | 'renewSettings' | 'runs' | 'settingsForm' | 'deviceInfo' | 'updateDeviceInfo' | 'logInfo'
+  | 'id'
+  | 'apis'
+  | 'off'
+  | 'on'
+  | 'renewSettings'
+  | 'runs'
+  | 'settingsForm'
+  | 'deviceInfo'
+  | 'updateDeviceInfo'
+  | 'logInfo'
 >;
 
 /** The commands of the dongle and the purifier. */

@@ -85,6 +85,19 @@ it('a refused change is not shown, and the measurement still restores the former
   expect(machine.light).toBe(40);
 });
 
+it('a change of which only the answer was lost has not failed: tried again, it would be undone', async () => {
+  const { ext, machine, setConfigs } = await whileMeasuring();
+  vi.spyOn(ext, 'renewSettings').mockImplementation(async () => ext.updateDeviceInfo(machine as DeviceInfo));
+  setConfigs.mockImplementation(async () => {
+    machine.light = 75;
+    throw new Error('no answer');
+  });
+  await writeSettings(ext, { light: 75 });
+  expect(ext.deviceInfo).toMatchObject({ light: 75 });
+  await expect(writeSettings(ext, { light: 60 })).rejects.toThrow('no answer');
+  expect(ext.deviceInfo).toMatchObject({ light: 75 });
+});
+
 it.each<[SettingsForm, object, object]>([
   [userConfig, { data: { alias: 'config', type: 'user', kv: { beep: true } } }, { beep: true }],
   [

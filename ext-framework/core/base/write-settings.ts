@@ -1,8 +1,10 @@
 import { pickFields } from '@/common/plain-data';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
 import { type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
 import { hearWhileAsking } from '../reports/ask-together';
+import { RENEWAL_MS } from '../reports/renew-settings';
 import type { DeviceExtBase } from './device-ext-base';
 
 /** The form in which a line of machines takes its settings. */
@@ -25,42 +27,52 @@ export const userConfig: SettingsForm = {
 /** For machines that take the values without a wrapper. */
 export const plainConfig: SettingsForm = { operation: 'setConfigs', data: (values) => values };
 
-interface Sending {
+interface Sending<Info extends DeviceInfo = DeviceInfo> {
   /** The change belongs to a run, which restores the former value at its end. */
   isBorrowed?: boolean;
-}
-
-export interface SettingsWrite<Info extends DeviceInfo = DeviceInfo> extends Sending {
-  /** The machine's name for the setting. */
-  key?: string;
   /** What the pages show for these values, if that differs from them. */
   deviceInfo?: Info;
 }
 
-type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'renewSettings' | 'runs' | 'settingsForm'>;
+export interface SettingsWrite<Info extends DeviceInfo = DeviceInfo> extends Sending<Info> {
+  /** The machine's name for the setting. */
+  key?: string;
+}
+
+type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'off' | 'on' | 'renewSettings' | 'runs' | 'settingsForm'>;
 
 /** Throws when the machine refuses. What the user has set himself is no longer restored at the end of a run. */
 export async function sendSettings(
   ext: Machine,
   request: DeviceRequest,
-  { isBorrowed = false }: Sending = {},
+  { isBorrowed = false, deviceInfo }: Sending = {},
 ): Promise<void> {
-  const { operation, assertTaken } = ext.settingsForm;
+  const { operation, assertTaken, shown } = ext.settingsForm;
   const send = operationOf(ext.apis, operation);
   if (!send) throw new Error(`[${ext.id.toLowerCase()}] apis.${operation} unavailable`);
   const sentAt = Date.now();
-  try {
-    const answer = await send(request);
-    assertTaken?.(answer);
-  } catch (error) {
-    // If only the answer was lost, the machine has taken the values. So they are read again: otherwise an alarm that is off
-    // could be shown as on.
-    if (!isBorrowed) void ext.renewSettings();
-    throw error;
+  const { answer: failure, renew } = await hearWhileAsking(ext, async () => {
+    try {
+      const answer = await send(request);
+      assertTaken?.(answer);
+      return undefined;
+    } catch (error) {
+      // Read again, as an alarm that is off could be shown as on.
+      if (!isBorrowed) await withTimeout(ext.renewSettings(), RENEWAL_MS).catch(() => undefined);
+      return { error };
+    }
+  });
+  const data = isRecord(request.data) ? request.data : {};
+  const kv = (data.kv ?? data) as PlainRecord;
+  if (failure) {
+    // If only the answer was lost, the machine has told the new values since. A user who is asked to try again would switch
+    // them back.
+    const ordered = deviceInfo ?? shown?.(kv) ?? kv;
+    const untold = Object.fromEntries(Object.keys(ordered).map((name) => [name, undefined]));
+    if (isBorrowed || JSON.stringify(renew(untold)) !== JSON.stringify(ordered)) throw failure.error;
   }
-  if (isBorrowed || !isRecord(request.data)) return;
-  const { kv = request.data } = request.data;
-  for (const name of Object.keys(kv as object)) ext.runs.forget(name, sentAt);
+  if (isBorrowed) return;
+  for (const name of Object.keys(kv)) ext.runs.forget(name, sentAt);
 }
 
 let writes = 0;
@@ -69,7 +81,7 @@ const confirmed = new WeakMap<object, Map<string, number>>();
 
 /** Sends new settings to the machine. The pages show them once the machine has taken them. Throws when it refuses. */
 export async function writeSettings(
-  ext: Machine & Pick<DeviceExtBase, 'off' | 'on' | 'updateDeviceInfo'>,
+  ext: Machine & Pick<DeviceExtBase, 'updateDeviceInfo'>,
   values: object,
   { key, deviceInfo, isBorrowed }: SettingsWrite = {},
 ): Promise<void> {
@@ -77,7 +89,7 @@ export async function writeSettings(
   const kv: PlainRecord = { ...values };
   const write = ++writes;
   const request = { ...(key && { key }), data: form.data(kv) };
-  const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, request, { isBorrowed }));
+  const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, request, { isBorrowed, deviceInfo }));
   const shownOf = (some: PlainRecord) => deviceInfo ?? form.shown?.(some) ?? some;
   const newest = confirmed.get(ext) ?? new Map<string, number>();
   confirmed.set(ext, newest);

@@ -4,8 +4,8 @@ import type { DeviceInfo } from '../../contract/device-info';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { askTogether } from './ask-together';
 
-/** How long a job waits for the settings. */
-const ANSWER_MS = 2000;
+/** How long a job or a failed change waits for the settings. */
+export const RENEWAL_MS = 2000;
 
 type RenewedExt = Pick<DeviceExtBase, 'device' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'>;
 
@@ -24,7 +24,7 @@ export async function renewSettings(
       return settings;
     });
     // A later answer is still stored. Otherwise an alarm that is off could be shown as on.
-    await withTimeout(renewed, ANSWER_MS);
+    await withTimeout(renewed, RENEWAL_MS);
   } catch (error) {
     ext.logError('renewSettings', failureText(error));
   }

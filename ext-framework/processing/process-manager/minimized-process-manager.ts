@@ -36,7 +36,9 @@ function follow(instanceId: string, process: FollowedProcess): () => void {
   return process.onStateChange((next) => {
     const entry = entries.get(instanceId);
     if (!entry) return;
-    entry.state = minimizedState({ ...next, instanceId }, entry.state.minimizedAt);
+    // After a new start of the app, the machine's task is known later than its state.
+    const taskId = next.taskId || entry.state.taskId;
+    entry.state = minimizedState({ ...next, instanceId, taskId }, entry.state.minimizedAt);
     notify();
   });
 }

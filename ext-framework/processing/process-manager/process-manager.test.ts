@@ -513,6 +513,19 @@ describe('a minimized job', () => {
     expect(await store.getAllMinimized()).toEqual([]);
   });
 
+  it('leaves the list when its machine has the job of another phone', async () => {
+    const { ext, manager, report, upload } = createMachine({ taskId: 'other' });
+    await upload();
+    report('START_PROCESS');
+    ext.minimizedProcessManager!.minimize();
+    await written();
+    report('DISCONNECT', { connected: false });
+    report('START_PROCESS', { connected: true });
+    await vi.waitFor(() => expect(manager.state).toMatchObject({ taskId: 'other', isMinimized: false }));
+    await written();
+    expect(await store.getAllMinimized()).toEqual([]);
+  });
+
   it('of another phone does not become one of this phone when it goes on after a pause', async () => {
     const { ext, manager, report } = createMachine({ taskId: 'other' });
     report('START_PROCESS');

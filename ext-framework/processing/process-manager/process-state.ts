@@ -132,6 +132,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     const isNewStage = stage !== before.stage;
     const isNewTime = elapsedTimeMs !== before.elapsedTimeMs;
     if (uploadProgress >= 100) this.endUploadInFlight();
+    this.leaveMinimized();
     const snapshot = this.getProcessingState();
     this.logger.log('updateState', snapshot);
 
@@ -140,6 +141,15 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     if (isNewStage || isNewTime || estimatedTimeSec !== before.estimatedTimeSec) this.syncToDB(snapshot);
     if (uploadProgress !== before.uploadProgress) this.uploadListeners.notify(uploadProgress, snapshot);
     if (notifyTimeChange || isNewTime) this.timeListeners.notify(snapshot.elapsedTimeMs, snapshot);
+  }
+
+  /** The user has minimised one job, not the one that another phone has given the machine since. */
+  private leaveMinimized(): void {
+    const { minimizedProcessManager: minimized } = this.ext;
+    const { taskId } = this.known;
+    const left = minimized?.getMinimizedState()?.taskId;
+    // A printer also tells of the prints that wait.
+    if (!this.hasQueue && taskId && left && left !== taskId) minimized!.restore();
   }
 
   private syncToDB(snapshot: ProcessingStateSnapshot): void {

@@ -1,6 +1,6 @@
 import { h, resolveComponent, type VNode } from 'vue';
 import { clampNumber } from '@/ui/input/numbers';
-import type { Choice } from './widget-props';
+import type { Choice, GearStep } from './widget-props';
 
 /** The differences between the widgets that consist of a label and one control of the kit. */
 export interface ControlRow {
@@ -83,8 +83,10 @@ export const controlRows = {
     root: 'ovd-form-gear',
     control: 'ovd-gear',
     valueProp: 'modelValue',
-    toValue: String,
+    // What the user has chosen is a whole step.
+    toValue: (value) => String((value as GearStep | undefined)?.id ?? value),
     events: { change: 'change' },
+    showsWish: true,
     defaults: { draggable: false },
     below: 'gear-wrapper',
   },

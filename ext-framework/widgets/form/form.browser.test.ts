@@ -190,6 +190,24 @@ test('two quick picks on a slow machine are two orders, and the last one stays',
   expect(radios.map((radio) => radio.ariaChecked)).toEqual(['false', 'false', 'true']);
 });
 
+test('a gear that was chosen by mistake can be taken back before a slow purifier has answered', async () => {
+  const value = ref('3');
+  const change = vi.fn(async ({ id }: { id: string }) => {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    value.value = id;
+  });
+  const range = ['0', '1', '2', '3'].map((id) => ({ id, label: id }));
+  show(() => [WidgetBuilder.Gear({ labelProps: { title: 'Fan' }, value: value.value, range, change })]);
+  const dot = find('.ovd-gear__dot');
+  for (const key of ['ArrowLeft', 'ArrowRight']) {
+    dot.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    await vi.advanceTimersByTimeAsync(50);
+  }
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(change.mock.calls.map(([{ id }]) => id)).toEqual(['2', '3']);
+  expect(dot.ariaValueText).toBe('3');
+});
+
 test('a text that may not be empty is never reported so', async () => {
   const update = vi.fn();
   const settings = {

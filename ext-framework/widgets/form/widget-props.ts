@@ -147,7 +147,7 @@ export interface MenuProps extends ControlProps {
   blur?: () => unknown;
 }
 
-interface GearStep {
+export interface GearStep {
   id: string;
   label?: string;
   isHide?: boolean;
