@@ -3,6 +3,7 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { withTimeout } from '@/common/timing';
 import { type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
+import { isNotTaken, mayBeRefusal } from '../errors/order-failures';
 import { hearWhileAsking } from '../reports/ask-together';
 import { RENEWAL_MS } from '../reports/renew-settings';
 import type { DeviceExtBase } from './device-ext-base';
@@ -57,8 +58,11 @@ export async function sendSettings(
       assertTaken?.(answer);
       return undefined;
     } catch (error) {
+      if (isBorrowed) throw error;
       // Read again, as an alarm that is off could be shown as on.
-      if (!isBorrowed) await withTimeout(ext.renewSettings(), RENEWAL_MS).catch(() => undefined);
+      const renewal = ext.renewSettings();
+      if (isNotTaken(error) || mayBeRefusal(error)) throw error;
+      await withTimeout(renewal, RENEWAL_MS).catch(() => undefined);
       return { error };
     }
   });
@@ -69,7 +73,7 @@ export async function sendSettings(
     // them back.
     const ordered = deviceInfo ?? shown?.(kv) ?? kv;
     const untold = Object.fromEntries(Object.keys(ordered).map((name) => [name, undefined]));
-    if (isBorrowed || JSON.stringify(renew(untold)) !== JSON.stringify(ordered)) throw failure.error;
+    if (JSON.stringify(renew(untold)) !== JSON.stringify(ordered)) throw failure.error;
   }
   if (isBorrowed) return;
   for (const name of Object.keys(kv)) ext.runs.forget(name, sentAt);
