@@ -95,6 +95,8 @@ it('a change of which only the answer was lost has not failed: tried again, it w
   await writeSettings(ext, { light: 75 });
   expect(ext.deviceInfo).toMatchObject({ light: 75 });
   await expect(writeSettings(ext, { light: 60 })).rejects.toThrow('no answer');
+  // Nothing that the machine tells shows whether it has taken this one.
+  await expect(writeSettings(ext, { hidden: 1 }, { deviceInfo: {} })).rejects.toThrow('no answer');
   expect(ext.deviceInfo).toMatchObject({ light: 75 });
 });
 

@@ -73,7 +73,8 @@ export async function sendSettings(
     // them back.
     const ordered = deviceInfo ?? shown?.(kv) ?? kv;
     const untold = Object.fromEntries(Object.keys(ordered).map((name) => [name, undefined]));
-    if (JSON.stringify(renew(untold)) !== JSON.stringify(ordered)) throw failure.error;
+    const told = JSON.stringify(renew(untold));
+    if (told === '{}' || told !== JSON.stringify(ordered)) throw failure.error;
   }
   if (isBorrowed) return;
   for (const name of Object.keys(kv)) ext.runs.forget(name, sentAt);
